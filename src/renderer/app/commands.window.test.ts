@@ -72,8 +72,8 @@ test('sheets are added, named, moved, painted and deleted, each with its Undo', 
   await tabsAre(first!);
   await press('.cv-tab-on', { button: 'right' });
   await pick('tab-menu', 'Bring back a sheet…');
-  assert.equal(await run(`document.getElementById('tab-menu').hidden`), true);
-  await pick('fmt-menu', 'Costs');
+  assert.ok(await run(`document.getElementById('tab-menu').getBoundingClientRect().top > innerHeight / 2`), 'at hand');
+  await pick('tab-menu', 'Costs');
   await tabsAre('Costs', first!);
 
   await press('.cv-tab[data-index="1"]', { button: 'right' });
