@@ -20,10 +20,8 @@ export function typedPrefix({ from, to }: SheetSpan, { sheets, cell }: FormulaCo
     };
   const last = placeOf(to);
   if (last < 0) return { ok: false, why: noSheet(to) };
-  const run = sheets.slice(Math.min(first, last), Math.max(first, last) + 1);
-  const [left, right] = [run[0]!, run.at(-1)!];
-  if (left === right) return { ok: true, found: `${writtenName(left.opened)}!` };
-  return { ok: true, found: `${writtenPrefix(left.opened, right.opened)}!` };
+  const [left, right] = [sheets[Math.min(first, last)]!, sheets[Math.max(first, last)]!];
+  return { ok: true, found: `${writtenPrefix(left.opened, left === right ? null : right.opened)}!` };
 }
 
 /** Functions that take the cells of a run all together, in Excel as here. Nearly all others come to an error. */
