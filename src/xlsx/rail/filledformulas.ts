@@ -58,6 +58,8 @@ export class FilledMoves {
   /** What came out between two of them. */
   readonly #known = new Map<number, Moved>();
   readonly #made: FilledFormula[] = [];
+  /** The lines between which the last one asked about lies, and what came out there. */
+  #last: { readonly first: number; readonly past: number; readonly moved: Moved } | null = null;
 
   constructor(filled: FilledFormula, lines: FormulaLines) {
     this.#filled = filled;
@@ -68,10 +70,20 @@ export class FilledMoves {
   /** For a cell, and where it stands then. */
   at(was: CellPlace, now: CellPlace): Moved {
     const line = was[this.#lines.moves.axis];
+    const near = this.near(line);
+    if (near !== null) return near;
     const between = firstNot(this.#breaks.length, at => this.#breaks[at]! <= line);
-    const known = this.#known.get(between) ?? this.#moved(was, now);
-    this.#known.set(between, known);
-    return known;
+    const moved = this.#known.get(between) ?? this.#moved(was, now);
+    this.#known.set(between, moved);
+    const [first = 0, past = Number.POSITIVE_INFINITY] = [this.#breaks[between - 1], this.#breaks[between]];
+    this.#last = { first, past, moved };
+    return moved;
+  }
+
+  /** For a cell on a line near the one last asked about, as most are; null for any other. */
+  near(line: number): Moved | null {
+    const last = this.#last;
+    return last !== null && last.first <= line && line < last.past ? last.moved : null;
   }
 
   #moved(was: CellPlace, now: CellPlace): Moved {
