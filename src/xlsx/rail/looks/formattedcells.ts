@@ -2,8 +2,9 @@
  * The cells that formats were given, by their rows. A block of a million cells is one entry, and nearly all of its rows come
  * to the same: what a row has is kept once for all that are alike, and a cell is made of it when somebody asks for it.
  */
+
+import { MapView } from '../../read/mapview.ts';
 import { PER_PART, PER_ROW, placeKey } from '../kinds.ts';
-import { MapView } from '../mapview.ts';
 import type { PlaceKey } from '../types/entries.ts';
 import type { StyledCell } from '../types/questions.ts';
 import { type Laid, type LaidRow, type PartLooks, placeIn } from './laying.ts';

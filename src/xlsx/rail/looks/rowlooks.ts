@@ -92,6 +92,8 @@ type RowLook = {
   readonly filled: boolean;
   /** Its text, where it holds one and its look makes that matter. */
   readonly text: string | null;
+  /** A formula says what it holds. */
+  readonly answered: boolean;
 };
 
 type RowLooks = {
@@ -109,6 +111,10 @@ export type Ground = {
   /** The columns of each row where the entries made a cell, in the state only. */
   readonly madeOn: (row: number) => Iterable<number>;
   readonly edges: Map<number, Edges>;
+  /** What was met while rows were fitted: the columns in which texts wrap, with their widths then, … */
+  readonly rooms: Map<number, number>;
+  /** … and the rows whose heights hang on what a formula says. */
+  readonly answered: Set<number>;
 };
 
 /** The areas that hold a row. */
@@ -144,7 +150,12 @@ const groupedOver = kept(['values', 'frame'], rail => grouped(layersOf(rail, 'va
 export const typedByRow = (rail: RailState, part: string): readonly ColumnsByRow[] =>
   [groupedGround(layersOf(rail, 'value').ground), groupedOver(rail)].flatMap(parts => parts.get(part) ?? []);
 
-export function groundOf(rail: RailState, part: string, now: boolean): Ground {
+export function groundOf(
+  rail: RailState,
+  part: string,
+  now: boolean,
+  met: Pick<Ground, 'rooms' | 'answered'> = { rooms: new Map(), answered: new Set() },
+): Ground {
   const scan = scanOf(rail, part);
   const state = now ? rail.ask.styled(rail) : null;
   const made = now ? formatsNow(rail).cells.rowsOn(part) : null;
@@ -156,6 +167,7 @@ export function groundOf(rail: RailState, part: string, now: boolean): Ground {
     joinsAt: byRow(now ? rail.ask.mergesNow(rail, part) : scan.merges),
     madeOn: row => new Set([...(made?.get(row)?.cols ?? []), ...typed.flatMap(rows => rows.get(row) ?? [])]),
     edges: new Map(),
+    ...met,
   };
 }
 
@@ -185,9 +197,11 @@ export function looksOf(ground: Ground, row: number): RowLooks {
   for (const col of ground.madeOn(row)) if (!seen.has(col)) add(col, null);
   const own = state ? rowNeed(rail, state, part, row) : entry?.style == null ? null : { base: entry.style };
   const empty = own ? heightLookOf(rail, own) : formatLook(rail, 0);
-  looks.push({ look: empty, col: 0, joined: false, filled: false, text: null });
+  looks.push({ look: empty, col: 0, joined: false, ...NOTHING_HELD });
   return { looks, columns: own === null };
 }
+
+const NOTHING_HELD = { filled: false, text: null, answered: false };
 
 function heldBy(
   { rail, part, state }: Ground,
@@ -196,12 +210,14 @@ function heldBy(
   cell: CellRecord | null,
   made: StyledCell | undefined,
   { wrap, rotation }: HeightLook,
-): Pick<RowLook, 'filled' | 'text'> {
+): Pick<RowLook, 'filled' | 'text' | 'answered'> {
   // What a cell holds matters only where its text can take more than a line.
-  if (!wrap && rotation === 0) return { filled: false, text: null };
+  if (!wrap && rotation === 0) return NOTHING_HELD;
   const now = state !== null;
-  const value = heldValue(rail, part, row, col, cell, now ? (made?.value ?? null) : null, now);
-  return { filled: value.kind !== 'blank', text: value.kind === 's' ? value.v : null };
+  const typed = now ? (made?.value ?? null) : null;
+  const value = heldValue(rail, part, row, col, cell, typed, now);
+  const answered = now && (typed ? typed.value.kind === 'f' : cell !== null && cell.f !== null);
+  return { filled: value.kind !== 'blank', text: value.kind === 's' ? value.v : null, answered };
 }
 
 function answerOf(rail: RailState, { sheet, row, col }: ValueEntry): CellValue {

@@ -246,7 +246,7 @@ export function groundOf(rail: RailState, replay: Replay, part: string, here: Ce
   const { text, scan } = here.settled ?? { text: base(rail, part), scan: scanOf(rail, part) };
   const same =
     known?.base === text &&
-    saidOver(known.attrs, said) !== null &&
+    saidOver(known, said) !== null &&
     stillAhead(replay, part, known.filled, here.filled, MANY.written) &&
     known.answered.stand(recalculated(rail));
   if (same && stillGround(rail, replay, part, known, here)) return known;
