@@ -50,8 +50,15 @@ export const layersOfRows = <V>(rows: Rows<V>): { readonly ground: Rows<V>; read
 export function withRows<V>(rows: Rows<V>, changes: Changes<V>): Rows<V> {
   if (changes.size === 0) return rows;
   const { ground, since } = layersOfRows(rows);
-  const now = new ChangedRows(ground, new Map([...since, ...changes]));
-  return now.since.size > MOST_CHANGED ? new Map(now) : now;
+  if (since.size + changes.size <= MOST_CHANGED) return new ChangedRows(ground, new Map([...since, ...changes]));
+  const all = new Map(ground);
+  for (const layer of [since, changes]) {
+    for (const [row, value] of layer) {
+      if (value === null) all.delete(row);
+      else all.set(row, value);
+    }
+  }
+  return all;
 }
 
 /** The rows that may say something else in one than in the other. */

@@ -82,8 +82,15 @@ export function reachedSince(
 }
 
 /** What is kept of rows, by where they are now. */
-export const keptMoved = <T>(kept: ReadonlyMap<number, T>, { rows }: SheetMoves): ReadonlyMap<number, T> =>
-  rows.still ? kept : new Map(Array.from(kept, ([row, one]) => [rows.line(row), one] as const).filter(([row]) => row));
+export function keptMoved<T>(kept: ReadonlyMap<number, T>, { rows }: SheetMoves): ReadonlyMap<number, T> {
+  if (rows.still) return kept;
+  const moved = new Map<number, T>();
+  for (const [row, one] of kept) {
+    const now = rows.line(row);
+    if (now > 0) moved.set(now, one);
+  }
+  return moved;
+}
 
 export const rowsMoved = (set: ReadonlySet<number>, { rows }: SheetMoves): ReadonlySet<number> =>
   rows.still ? set : new Set(Array.from(set, row => rows.line(row)).filter(row => row > 0));

@@ -16,7 +16,7 @@ import { eachFileCell } from '../cellindex.ts';
 import { apartFromLines, frame, scanOf } from '../frame.ts';
 import { joinedSpans, keptWithin, oneRow, rowsCounted, type Span, spansInBoth } from '../rowspans.ts';
 import { runAt } from '../runs.ts';
-import { kept, keptFor, layersOf, partsWith, standing } from '../state.ts';
+import { kept, keptFor, lastMade, layersOf, partsWith, standing } from '../state.ts';
 import type { FormatEntry } from '../types/entries.ts';
 import type { AutoRow, RowState } from '../types/questions.ts';
 import type { RailState } from '../types/state.ts';
@@ -170,8 +170,10 @@ function fittedBy(rail: RailState, part: string): Fitted {
 
 type Fits = ReadonlyMap<number, AutoRow>;
 
+type FittedSheet = Fitted & HeightsMet & { readonly fits: Fits };
+
 /** By part, the rows as they were last fitted. */
-const lastFitted = kept([], () => new Map<string, Fitted & HeightsMet & { readonly fits: Fits }>());
+const lastFitted = kept([], () => new Map<string, readonly FittedSheet[]>());
 
 const NO_FITS: Fits = new Map();
 const EVERY_ROW: readonly Span[] = [{ first: 1, last: MAX_ROW }];
@@ -186,14 +188,22 @@ export const autoRows: (rail: RailState, part: string) => Fits = keptFor(
       sheets.delete(part);
       return NO_FITS;
     }
-    const was = sheets.get(part);
+    const known = sheets.get(part) ?? [];
+    const was = known.find(({ scan }) => scan === now.scan) ?? known[0];
     const reached = was ? reachedSince(rail, part, was, now) : null;
     const again = fitsWithin(rail, part, now, reached?.rows ?? EVERY_ROW);
     const isFirst = was === undefined || reached === null;
     const fits = isFirst ? again.fits : fittedAgain(keptMoved(was.fits, reached.lines), again.fits, reached.rows);
     const rooms = isFirst ? again.rooms : new Map([...was.rooms, ...again.rooms]);
     const answered = isFirst ? again.answered : new Set([...rowsMoved(was.answered, reached.lines), ...again.answered]);
-    sheets.set(part, { ...now, fits, rooms, answered, answers: answered.size > 0 ? answersRead(rail) : null });
+    const answers = answered.size > 0 ? answersRead(rail) : null;
+    sheets.set(
+      part,
+      lastMade(
+        { ...now, fits, rooms, answered, answers },
+        known.filter(one => one.scan !== now.scan),
+      ),
+    );
     return fits;
   },
 );

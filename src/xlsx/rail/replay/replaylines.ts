@@ -67,22 +67,36 @@ function fittedAttributes(
   const known = attributesMade.get(fits);
   if (known?.sized === made.sized && known.scan === made.scan) return known.all;
   const { ground, since } = layersOfRows(fits);
-  const below = ground === fits ? made.sized : fittedAttributes(rail, part, ground, made);
   const attributesOf = attributesFor(rail, part, made);
-  const changes = new Map<number, RowAttributes | null>();
-  for (const [row, fit] of ground === fits ? fits : since) {
-    const attrs = fit === null ? made.sized.get(row) : attributesOf(row, fit);
-    changes.set(row, attrs?.size ? attrs : null);
+  let all: ReadonlyMap<number, RowAttributes>;
+  if (ground === fits) {
+    const own = new Map(made.sized);
+    for (const [row, fit] of fits) {
+      const attrs = attributesOf(row, fit);
+      if (attrs.size > 0) own.set(row, attrs);
+    }
+    all = own;
+  } else {
+    const changes = new Map<number, RowAttributes | null>();
+    for (const [row, fit] of since) {
+      const attrs = fit === null ? made.sized.get(row) : attributesOf(row, fit);
+      changes.set(row, attrs?.size ? attrs : null);
+    }
+    all = withRows(fittedAttributes(rail, part, ground, made), changes);
   }
-  const all = withRows(below, changes);
   attributesMade.set(fits, { ...made, all });
   return all;
 }
 
-/** Rows that came to one fit share its record, and so its attributes. */
-type SharedAttributes = { readonly [K in 'own' | 'fitted']: WeakMap<AutoRow, RowAttributes> };
+/** By what rows say without a fit, and by their fit: rows that came to one share its record, and so their attributes. */
+type SharedAttributes = WeakMap<RowAttributes, WeakMap<AutoRow, RowAttributes>>;
 
-const sharedAttributes = new WeakMap<ScannedSheet, SharedAttributes>();
+const sharedAttributes = new WeakMap<
+  ScannedSheet,
+  { readonly own: SharedAttributes; readonly fitted: SharedAttributes }
+>();
+
+const NOTHING_SAID: RowAttributes = new Map();
 
 function attributesFor(
   rail: RailState,
@@ -93,18 +107,17 @@ function attributesFor(
   const attribute = descentAttribute(base(rail, part));
   const shared = sharedAttributes.get(scan) ?? { own: new WeakMap(), fitted: new WeakMap() };
   sharedAttributes.set(scan, shared);
-  const fitted = (fit: AutoRow, custom: boolean, before?: RowAttributes): RowAttributes => {
+  return (row, fit) => {
+    const custom = states.get(row)?.custom ?? rowAt(scan, row).row?.customHeight === true;
+    const before = sized.get(row) ?? NOTHING_SAID;
+    const alike = shared[custom ? 'own' : 'fitted'];
+    const made = alike.get(before) ?? new WeakMap<AutoRow, RowAttributes>();
+    alike.set(before, made);
+    const known = made.get(fit);
+    if (known) return known;
     const attrs: Attrs = new Map(before);
     fitRow(attrs, fit, custom, scan.format.defaultRowHeight, attribute);
-    return attrs;
-  };
-  return (row, fit) => {
-    const state = states.get(row);
-    if (state) return fitted(fit, state.custom, sized.get(row));
-    const custom = rowAt(scan, row).row?.customHeight === true;
-    const known = shared[custom ? 'own' : 'fitted'];
-    const attrs = known.get(fit) ?? fitted(fit, custom);
-    known.set(fit, attrs);
+    made.set(fit, attrs);
     return attrs;
   };
 }
