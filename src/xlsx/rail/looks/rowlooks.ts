@@ -7,7 +7,7 @@ import { HEAVY, riseFall, THICK } from '../../display/heights.ts';
 import type { TextFont } from '../../display/types.ts';
 import { areasOver } from '../../formula/areaindex.ts';
 import { cellsOf } from '../../read/sheet.ts';
-import type { Area, CellRecord } from '../../read/types.ts';
+import type { Area, CellRecord, RowEntry } from '../../read/types.ts';
 import { MAX_COL } from '../../read/view.ts';
 import { rowAt } from '../../write/place.ts';
 import { originalValue } from '../cells/typing.ts';
@@ -111,6 +111,8 @@ export type Ground = {
   /** The columns of each row where the entries made a cell, in the state only. */
   readonly madeOn: (row: number) => Iterable<number>;
   readonly edges: Map<number, Edges>;
+  /** The cells of the rows read last: each row is asked for again beside its neighbours. */
+  readonly read: Map<number, readonly CellRecord[]>;
   /** What was met while rows were fitted: the columns in which texts wrap, with their widths then, … */
   readonly rooms: Map<number, number>;
   /** … and the rows whose heights hang on what a formula says. */
@@ -167,6 +169,7 @@ export function groundOf(
     joinsAt: byRow(now ? rail.ask.mergesNow(rail, part) : scan.merges),
     madeOn: row => new Set([...(made?.get(row)?.cols ?? []), ...typed.flatMap(rows => rows.get(row) ?? [])]),
     edges: new Map(),
+    read: new Map(),
     ...met,
   };
 }
@@ -186,10 +189,7 @@ export function looksOf(ground: Ground, row: number): RowLooks {
   };
   const { row: entry } = rowAt(scan, row);
   if (entry && !entry.empty) {
-    const memo = rowsMemo(rail, part);
-    const cells = memo.get(row) ?? cellsOf(base(rail, part), entry);
-    memo.set(row, cells);
-    for (const cell of cells) {
+    for (const cell of cellsRead(ground, entry)) {
       seen.add(cell.col);
       add(cell.col, cell);
     }
@@ -199,6 +199,18 @@ export function looksOf(ground: Ground, row: number): RowLooks {
   const empty = own ? heightLookOf(rail, own) : formatLook(rail, 0);
   looks.push({ look: empty, col: 0, joined: false, ...NOTHING_HELD });
   return { looks, columns: own === null };
+}
+
+/** So many rows stay read: there may be a hundred thousand of them. */
+const ROWS_READ = 8;
+
+function cellsRead({ rail, part, read }: Ground, row: RowEntry): readonly CellRecord[] {
+  const known = rowsMemo(rail, part).get(row.r) ?? read.get(row.r);
+  if (known) return known;
+  const cells = cellsOf(base(rail, part), row);
+  if (read.size === ROWS_READ) read.clear();
+  read.set(row.r, cells);
+  return cells;
 }
 
 const NOTHING_HELD = { filled: false, text: null, answered: false };
