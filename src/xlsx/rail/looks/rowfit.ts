@@ -195,7 +195,7 @@ export const autoRows: (rail: RailState, part: string) => Fits = keptFor(
     const isFirst = was === undefined || reached === null;
     const fits = isFirst ? again.fits : fittedAgain(keptMoved(was.fits, reached.lines), again.fits, reached.rows);
     const rooms = isFirst ? again.rooms : new Map([...was.rooms, ...again.rooms]);
-    const answered = isFirst ? again.answered : new Set([...rowsMoved(was.answered, reached.lines), ...again.answered]);
+    const answered = isFirst ? again.answered : withMore(rowsMoved(was.answered, reached.lines), again.answered);
     const answers = answered.size > 0 ? answersRead(rail) : null;
     sheets.set(
       part,
@@ -207,6 +207,10 @@ export const autoRows: (rail: RailState, part: string) => Fits = keptFor(
     return fits;
   },
 );
+
+/** The very same where all are among them already: there may be as many as the sheet has rows. */
+const withMore = (rows: ReadonlySet<number>, more: ReadonlySet<number>): ReadonlySet<number> =>
+  [...more].every(row => rows.has(row)) ? rows : new Set([...rows, ...more]);
 
 /** The very same rows where none came out otherwise: then nobody has to write them again. */
 function fittedAgain(before: Fits, again: Fits, rows: readonly Span[]): Fits {
