@@ -8,7 +8,8 @@ import { cellsOf } from '../read/sheet.ts';
 import type { Area, CellRecord, RowEntry, ScannedSheet, SharedStrings } from '../read/types.ts';
 import { rowAt } from '../write/place.ts';
 import { wholeKind } from './areas.ts';
-import { base, rowsMemo, scanOf } from './frame.ts';
+import { base, frame, openedScan, rowsMemo, scanOf } from './frame.ts';
+import { original } from './state.ts';
 import type { RailState } from './types/state.ts';
 
 /** What a cell is, as marks added together. */
@@ -45,7 +46,7 @@ class CellNumbers {
   marks = new Uint8Array(1 << 10);
 
   add(col: number, s: number, marks: number): void {
-    if (this.length === this.cols.length) this.#resize(2 * this.length);
+    if (this.length === this.cols.length) this.#resize(2 * this.length + 1);
     this.cols[this.length] = col;
     this.formats[this.length] = s;
     this.marks[this.length++] = marks;
@@ -69,6 +70,12 @@ class CellNumbers {
       if (cols[a] !== cols[b] || formats[a] !== formats[b] || marks[a] !== marks[b]) return false;
     }
     return true;
+  }
+
+  /** The same, to be added to. */
+  copy(): CellNumbers {
+    const { length, cols, formats, marks } = this;
+    return Object.assign(new CellNumbers(), { length, cols, formats, marks });
   }
 
   /** Keeps no more room than is filled. */
@@ -127,21 +134,62 @@ const MOST_ALIKE = 100_000;
 
 function indexOf(rail: RailState, part: string): CellIndex {
   const scan = scanOf(rail, part);
-  const known = indexes.get(scan);
-  if (known) return known;
-  const text = base(rail, part);
-  const cells = new CellNumbers();
-  const starts = new Uint32Array(scan.rows.length);
-  const sizes = new Uint32Array(scan.rows.length);
+  const index = indexes.get(scan) ?? movedIndex(rail, part, scan) ?? indexMade(rail, base(rail, part), scan);
+  indexes.set(scan, index);
+  return index;
+}
+
+/** Puts the cells of a row of a text behind the others. */
+function adding(rail: RailState, text: string, cells: CellNumbers): (row: RowEntry) => void {
   const { strings } = rail.reader;
   const addPlain = (cell: PlainCell, source: string): void =>
     cells.add(cell.col, cell.s, plainMarks(strings, source, cell));
   const addWhole = (cell: CellRecord): void => cells.add(cell.col, cell.s, marksOf(rail, text, cell));
+  return row => eachCellOf(text, row, addPlain, addWhole);
+}
+
+/**
+ * Where rows were put in or taken out, the others have the cells that they were opened with. Null where columns moved too, or
+ * rows are there that nobody put in.
+ */
+function movedIndex(rail: RailState, part: string, scan: ScannedSheet): CellIndex | null {
+  const moves = frame(rail).moves?.of(part);
+  if (!moves?.cols.still || moves.rows.still || rail.ask.summaryOn(rail, part)) return null;
+  const opened = openedScan(rail, part);
+  const before = indexes.get(opened) ?? indexMade(rail, original(rail, part).text, opened);
+  indexes.set(opened, before);
+  const cells = before.cells.copy();
+  const add = adding(rail, base(rail, part), cells);
+  const starts = new Uint32Array(scan.rows.length);
+  const sizes = new Uint32Array(scan.rows.length);
+  let from = 0;
+  for (const [at, row] of scan.rows.entries()) {
+    if (moves.rows.isMade(row.r)) {
+      starts[at] = cells.length;
+      if (!row.empty) add(row);
+      sizes[at] = cells.length - starts[at]!;
+      continue;
+    }
+    while (from < opened.rows.length && moves.rows.line(opened.rows[from]!.r) < row.r) from++;
+    const was = opened.rows[from];
+    if (was === undefined || moves.rows.line(was.r) !== row.r) return null;
+    starts[at] = before.starts[from]!;
+    sizes[at] = before.sizes[from++]!;
+  }
+  cells.close();
+  return { starts, sizes, cells, rows: new Map() };
+}
+
+function indexMade(rail: RailState, text: string, scan: ScannedSheet): CellIndex {
+  const cells = new CellNumbers();
+  const add = adding(rail, text, cells);
+  const starts = new Uint32Array(scan.rows.length);
+  const sizes = new Uint32Array(scan.rows.length);
   const alike = new Map<number, { readonly start: number; readonly size: number }>();
   for (const [at, row] of scan.rows.entries()) {
     if (row.empty) continue;
     const start = cells.length;
-    eachCellOf(text, row, addPlain, addWhole);
+    add(row);
     const mark = cells.markOf(start);
     const before = alike.get(mark);
     const repeats = before !== undefined && cells.repeats(start, before.start, before.size);
@@ -152,9 +200,7 @@ function indexOf(rail: RailState, part: string): CellIndex {
     sizes[at] = kept.size;
   }
   cells.close();
-  const index = { starts, sizes, cells, rows: new Map() };
-  indexes.set(scan, index);
-  return index;
+  return { starts, sizes, cells, rows: new Map() };
 }
 
 /** So many rows are read as records, which are kept, rather than by the index. */

@@ -2,8 +2,9 @@
  * Everything that stands on a rail, by its key and in the order it was put in, the values after all else. They have a map of
  * their own, which is also the one that is asked for values alone: there may be a hundred thousand of them.
  */
+
+import { MapView } from '../read/mapview.ts';
 import { Layered } from './layered.ts';
-import { MapView } from './mapview.ts';
 import { isPlainValue } from './plainvalues.ts';
 import type { EntryKey, RailEntry, ValueEntry } from './types/entries.ts';
 import { valuesGrounded } from './valueground.ts';

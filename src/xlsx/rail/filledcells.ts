@@ -4,13 +4,13 @@
  */
 
 import type { FilledCells } from '../calc/types.ts';
+import { MapView } from '../read/mapview.ts';
 import type { CellPlace } from '../read/types.ts';
 import { cellOf as placeIn } from '../read/view.ts';
 import { rowAt } from '../write/place.ts';
 import type { FilledRun, FormulaAnswer, ReplayEdit } from '../write/types.ts';
 import { cellRef, cellsIn, inArea } from './areas.ts';
 import { scanOf } from './frame.ts';
-import { MapView } from './mapview.ts';
 import { emptyFormat } from './replay/replaylines.ts';
 import type { AnswerValue } from './types/questions.ts';
 import type { FilledAhead, RailState, Replay } from './types/state.ts';

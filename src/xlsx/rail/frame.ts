@@ -39,7 +39,7 @@ import type {
   ScannedSheet,
   StandardFont,
 } from '../read/types.ts';
-import { BookMoves } from '../write/linemoves.ts';
+import { BookMoves, type SheetMoves } from '../write/linemoves.ts';
 import { movedFormula } from '../write/movedformulas.ts';
 import type { OpenedSheet } from '../write/movedsheet.ts';
 import { isIgnorable, isStrict, prefixAt } from '../write/namespaces.ts';
@@ -486,28 +486,46 @@ const lastAsked = kept([], (): LastAsked => ({ calc: null, before: null, steps: 
 
 type LastAsked = { calc: Calculator | null; before: Calculator | null; steps: readonly FrameStep[]; apart: string };
 
-/** All but rows and columns that a calculator is built anew for. */
-const apartFromLines = (rail: RailState): string =>
+/** All but rows and columns that a calculator is built anew for, and a sheet's text written. */
+export const apartFromLines = (rail: RailState): string =>
   [
     addedKey(rail),
     ...(['name', 'table', 'summary'] as const).flatMap(kind => standing(rail, kind).map(({ id }) => id)),
   ].join();
 
-/** What the last of the changes moved, or those that were taken back; null where others than before stand. */
-function movedSince(rail: RailState, before: readonly FrameStep[], now: readonly FrameStep[]): MovedSince | null {
+/** The changes of lines made since others stood, or the last of those, taken back since. */
+type StepsSince = { readonly others: readonly FrameStep[]; readonly isBack: boolean };
+
+/** Null where others than before stand. */
+function stepsSince(before: readonly FrameStep[], now: readonly FrameStep[]): StepsSince | null {
   const isSame = ({ sheet, c }: FrameStep, other: FrameStep | undefined): boolean =>
     sheet === other?.sheet && sameValue(c, other.c);
   const isBack = now.length < before.length;
   const [fewer, more] = isBack ? [now, before] : [before, now];
-  const others = more.slice(fewer.length);
+  return fewer.every((step, at) => isSame(step, more[at])) ? { others: more.slice(fewer.length), isBack } : null;
+}
+
+const movesSince = ({ others, isBack }: StepsSince): BookMoves =>
+  new BookMoves(
+    isBack ? others.toReversed().map(step => ({ ...step, c: { ...step.c, insert: !step.c.insert } })) : others,
+  );
+
+/** Where the lines of a part went since others stood; null where that is not known. */
+export function linesSince(part: string, before: readonly FrameStep[], now: readonly FrameStep[]): SheetMoves | null {
+  const since = stepsSince(before, now);
+  return since && movesSince(since).of(part);
+}
+
+/** What the last of the changes moved, or those that were taken back; null where others than before stand. */
+function movedSince(rail: RailState, before: readonly FrameStep[], now: readonly FrameStep[]): MovedSince | null {
+  const since = stepsSince(before, now);
   // Formulas that come back with deleted lines were not worked out while these were gone.
-  if (!fewer.every((step, at) => isSame(step, more[at])) || (isBack && others.some(({ c }) => !c.insert))) return null;
-  const undone = others.toReversed().map(step => ({ ...step, c: { ...step.c, insert: false } }));
-  const moves = new BookMoves(isBack ? undone : others);
+  if (since === null || (since.isBack && since.others.some(({ c }) => !c.insert))) return null;
+  const moves = movesSince(since);
   return {
     moves: sheet => moves.of(partOfSheet(rail, sheet) ?? ''),
     isAgain: againAfter(moves, sheet => partOfSheet(rail, sheet)),
-    isBack,
+    isBack: since.isBack,
   };
 }
 

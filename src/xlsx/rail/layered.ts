@@ -1,5 +1,5 @@
+import { MapView } from '../read/mapview.ts';
 import { MANY } from './many.ts';
-import { MapView } from './mapview.ts';
 
 /** How a ground is made of the one before. */
 type Grounds<K, V> = {
@@ -153,8 +153,9 @@ export class Layered<K, V> extends MapView<K, V> {
   }
 }
 
-/** As one plain map. */
-function joined<K, V>(ground: ReadonlyMap<K, V>, over: ReadonlyMap<K, V>, gone: ReadonlySet<K>): Map<K, V> {
+/** As one plain map. Over nothing, what was put in is it: whoever had it goes on with another. */
+function joined<K, V>(ground: ReadonlyMap<K, V>, over: Map<K, V>, gone: ReadonlySet<K>): Map<K, V> {
+  if (ground.size === 0) return over;
   const all = new Map(ground);
   for (const key of gone) all.delete(key);
   for (const [key, value] of over) all.set(key, value);

@@ -1,7 +1,7 @@
 /**
  * Maps seen through others, so that a large one is neither copied nor gone through for what lies over it.
  */
-import { MapView } from './mapview.ts';
+import { MapView } from '../read/mapview.ts';
 
 /** A map without the keys of another, which may still change. */
 export class Without<K, V> extends MapView<K, V> {

@@ -601,6 +601,10 @@ export function keptOfOpened<T>(feeds: readonly Feed[], make: (rail: RailState) 
   return kept(feeds, make);
 }
 
+/** What was made last and what before it, the newest first: an Undo mostly finds the other. */
+export const lastMade = <T>(made: T, known: readonly T[]): readonly T[] =>
+  known[0] === made ? known : [made, ...known.filter(one => one !== made).slice(0, 1)];
+
 export const letGoOfOpened = (rail: RailState): void => {
   for (const question of aboutOpened) (rail.caches as (KeptAnswer | undefined)[])[question] = undefined;
 };

@@ -2,7 +2,7 @@
  * The values that have stood for long: most of very many as columns of numbers (`plainvalues.ts`), and the others as the
  * entries they are. It is never changed.
  */
-import { MapView } from './mapview.ts';
+import { MapView } from '../read/mapview.ts';
 import { isPlainValue, PlainValues } from './plainvalues.ts';
 import type { EntryKey, PlaceKey, ValueEntry } from './types/entries.ts';
 

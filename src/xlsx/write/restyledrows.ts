@@ -65,7 +65,8 @@ export function restyledCells(text: string, row: RowEntry, restyled: RestyledRow
     taken = at;
   };
   let before = 0;
-  for (let at = 0; at < inside.length; ) {
+  // What stands past the last of the columns stays as it is, unless one of them was not found where it should be.
+  for (let at = 0; at < inside.length && (next < cols.length || added.length > 0); ) {
     if (!inside.startsWith(OPEN, at)) return null;
     let past = at + OPEN.length;
     let col = 0;

@@ -306,12 +306,36 @@ test('rows put in alike by the hundred stand in order, among others and around w
   assert.deepEqual(cellsIn(text, rescanSheet(scan, text, splices)!.rows), cellsIn(now, scanSheet(now).rows));
 });
 
+test('rows written ahead that are to say no more say what the sheet had, or are written anew', () => {
+  const cell = (r: number): string => `<c r="A${r}"><v>${r}</v></c>`;
+  const text = sheet(
+    `<row r="1" ht="20">${cell(1)}</row><row r="2">${cell(2)}</row><row r='3'>${cell(3)}</row><row r="4"/>`,
+  );
+  const scan = scanSheet(text);
+  const tall = new Map([['ht', '40']]);
+  const said = (rows: readonly number[]) => new Map(rows.map(row => [row, tall] as const));
+  const written = rowsWritten(text, scan, [], null, [], new Map(), said([1, 2, 3, 4]))!;
+  for (const [left, isOver] of [
+    [[3, 4], true],
+    [[1, 2, 4], false],
+    [[1, 2, 3], false],
+  ] as const) {
+    const lines = { cols: new Map(), rowAttrs: said(left) };
+    assert.equal(saidOver(written, lines.rowAttrs) !== null, isOver, left.join());
+    if (!isOver) continue;
+    const splices = sheetSplices(written.text, written.scan, [], null, lines, written);
+    assert.equal(applySplices(text, splices, 'test'), replay(text, [], lines));
+  }
+});
+
 test('what rows said before a change is let go with it', async () => {
   setFlagsFromString('--expose-gc');
   const collect = runInNewContext('gc') as () => void;
   const said = (height: string) => new Map([[1, new Map([['ht', height]])]]);
   const made = Array.from({ length: 4 }, (_, at) => said(String(20 + at)));
-  for (const [at, now] of made.entries()) if (at > 0) saidOver(made[at - 1]!, now);
+  const text = sheet('<row r="1"/>');
+  const scan = scanSheet(text);
+  for (const [at, now] of made.entries()) if (at > 0) saidOver({ text, scan, now: scan, attrs: made[at - 1]! }, now);
   const [first, newest] = [new WeakRef(made[0]!), made.at(-1)!];
   made.length = 0;
   await new Promise(resolve => setImmediate(resolve));

@@ -58,9 +58,12 @@ type Emptied = {
  */
 const lastEmptied = kept([], (): { last: Emptied | null } => ({ last: null }));
 
+const NOTHING_EMPTIED: ReadonlyMap<PlaceKey, ClearedCell> = new Map();
+
 export function emptied(rail: RailState): ReadonlyMap<PlaceKey, ClearedCell> {
-  const now = frame(rail);
   const clears = standing(rail, 'clear');
+  if (clears.length === 0) return NOTHING_EMPTIED;
+  const now = frame(rail);
   const holder = lastEmptied(rail);
   const { last } = holder;
   if (

@@ -2,8 +2,11 @@
  * The cells that formats were given, by their rows. A block of a million cells is one entry, and nearly all of its rows come
  * to the same: what a row has is kept once for all that are alike, and a cell is made of it when somebody asks for it.
  */
+
+import { MapView } from '../../read/mapview.ts';
 import { PER_PART, PER_ROW, placeKey } from '../kinds.ts';
-import { MapView } from '../mapview.ts';
+import type { Layered } from '../layered.ts';
+import { Derived } from '../overlay.ts';
 import type { PlaceKey } from '../types/entries.ts';
 import type { StyledCell } from '../types/questions.ts';
 import { type Laid, type LaidRow, type PartLooks, placeIn } from './laying.ts';
@@ -27,17 +30,15 @@ export class FormattedCells extends MapView<PlaceKey, StyledCell> {
     super();
     let all = 0;
     for (const looks of parts) {
-      let size = 0;
+      const size = cellsCounted(looks.cells);
+      if (size === 0) continue;
       const made = new Map<LaidRow, StyledRow>();
-      const rows = new Map<number, StyledRow>();
-      for (const [row, laid] of looks.cells) {
+      const styledAs = (laid: LaidRow): StyledRow => {
         const styled = made.get(laid) ?? { cols: laid.cols, alike: laid.laid.map(one => alike(looks, one)) };
         made.set(laid, styled);
-        rows.set(row, styled);
-        size += laid.cols.length;
-      }
-      if (rows.size === 0) continue;
-      this.#parts.set(looks.part, rows);
+        return styled;
+      };
+      this.#parts.set(looks.part, new Derived(looks.cells, styledAs));
       this.#counts.set(looks.part, size);
       all += size;
     }
@@ -84,8 +85,29 @@ export class FormattedCells extends MapView<PlaceKey, StyledCell> {
   }
 }
 
+/** By the rows that were laid long ago, which stay the same. */
+const countedBelow = new WeakMap<ReadonlyMap<number, LaidRow>, number>();
+
+function cellsCounted(rows: Layered<number, LaidRow>): number {
+  const { ground, over } = rows.layers();
+  let count = countedBelow.get(ground);
+  if (count === undefined) {
+    count = 0;
+    for (const { cols } of ground.values()) count += cols.length;
+    countedBelow.set(ground, count);
+  }
+  for (const [row, { cols }] of over) count += cols.length - (ground.get(row)?.cols.length ?? 0);
+  return count;
+}
+
 /** Every different row among them, once. */
-export const differentRows = (rows: StyledRows): ReadonlySet<StyledRow> => new Set(rows.values());
+export function differentRows(rows: StyledRows): ReadonlySet<StyledRow> {
+  const different = differentAmong.get(rows) ?? new Set(rows.values());
+  differentAmong.set(rows, different);
+  return different;
+}
+
+const differentAmong = new WeakMap<StyledRows, ReadonlySet<StyledRow>>();
 
 export const cellsInRow = (row: number, { cols, alike }: StyledRow): readonly StyledCell[] =>
   cols.map((col, at) => new OneStyled(row, col, alike[at]!, null));

@@ -11,6 +11,7 @@ import { eachCellOf, MAX_COL, MAX_ROW, wholeKind } from '../areas.ts';
 import { type FileRow, rowsOfFile } from '../cellindex.ts';
 import { cellOf, fileFormatsOn, scanOf } from '../frame.ts';
 import { needOfFormat } from '../laidsheets.ts';
+import { Layered } from '../layered.ts';
 import { changedRuns, cutRuns, gapsBetween, type Run, runAt } from '../runs.ts';
 import type { FormatEntry, LinePiece, SheetKey, StyleNeed, ValueEntry } from '../types/entries.ts';
 import type { RailState } from '../types/state.ts';
@@ -97,7 +98,7 @@ export type PartLooks = {
   readonly sheet: SheetKey;
   readonly part: string;
   /** By row. */
-  readonly cells: Map<number, LaidRow>;
+  readonly cells: Layered<number, LaidRow>;
   cols: readonly Run<Laid>[];
   rows: readonly Run<Laid>[];
 };
@@ -163,20 +164,30 @@ function once(step: Step): Step {
   };
 }
 
+/** What looks begin with, so that cells that begin alike share one. */
+type Begun = {
+  readonly existing: Map<number, Laid>;
+  readonly empty: Map<number, Laid>;
+  readonly emptyLike: Map<Laid, Laid>;
+  readonly typed: Map<Laid, Map<string, Laid>>;
+};
+
+const newlyBegun = (): Begun => ({ existing: new Map(), empty: new Map(), emptyLike: new Map(), typed: new Map() });
+
 export class Laying {
   readonly parts = new Map<string, PartLooks>();
   readonly #rail: RailState;
-  readonly #existing = new Map<number, Laid>();
-  readonly #empty = new Map<number, Laid>();
-  readonly #emptyLike = new Map<Laid, Laid>();
-  readonly #typed = new Map<Laid, Map<string, Laid>>();
+  readonly #begun: Begun;
 
-  constructor(rail: RailState) {
+  /** `before` is what was laid already of what lies below, over the same sheets. It stays as it is. */
+  constructor(rail: RailState, before: Laying | null = null) {
     this.#rail = rail;
+    this.#begun = before === null ? newlyBegun() : before.#begun;
+    for (const [part, looks] of before?.parts ?? []) this.parts.set(part, { ...looks, cells: looks.cells.copy() });
   }
 
   partOf(part: string, sheet: SheetKey): PartLooks {
-    const known = this.parts.get(part) ?? { sheet, part, cells: new Map(), cols: [], rows: [] };
+    const known = this.parts.get(part) ?? { sheet, part, cells: new Layered(), cols: [], rows: [] };
     this.parts.set(part, known);
     return known;
   }
@@ -190,14 +201,14 @@ export class Laying {
   }
 
   /** What the file has in a cell of this format. */
-  ofFile = (s: number): Laid => this.#started(this.#existing, s, true);
+  ofFile = (s: number): Laid => this.#started(this.#begun.existing, s, true);
   /** What stands where the file says nothing but a row's or a column's format. */
-  ofLine = (s: number): Laid => this.#started(this.#empty, s, false);
+  ofLine = (s: number): Laid => this.#started(this.#begun.empty, s, false);
 
   /** A cell, or a row, that begins as a line looks now. */
   #like(line: Laid): Laid {
-    const known = this.#emptyLike.get(line) ?? { ...line, base: line.need.base };
-    this.#emptyLike.set(line, known);
+    const known = this.#begun.emptyLike.get(line) ?? { ...line, base: line.need.base };
+    this.#begun.emptyLike.set(line, known);
     return known;
   }
 
@@ -277,8 +288,8 @@ export class Laying {
     const quotePrefix = need.quotePrefix !== null && laid.lookBy < id ? need.quotePrefix : null;
     const wrap = need.wrap === true && laid.wrapBy < id;
     if (numFmtId === null && quotePrefix === null && !wrap) return laid;
-    const made = this.#typed.get(laid) ?? new Map<string, Laid>();
-    this.#typed.set(laid, made);
+    const made = this.#begun.typed.get(laid) ?? new Map<string, Laid>();
+    this.#begun.typed.set(laid, made);
     const set = { ...(numFmtId === null ? {} : { numFmtId }), ...(quotePrefix === null ? {} : { quotePrefix }) };
     const key = JSON.stringify([set, wrap]);
     const wrapped = wrap ? withAttribute(this.#rail, laid.need, 'wrap', true) : laid.need;

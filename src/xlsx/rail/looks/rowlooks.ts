@@ -7,7 +7,7 @@ import { HEAVY, riseFall, THICK } from '../../display/heights.ts';
 import type { TextFont } from '../../display/types.ts';
 import { areasOver } from '../../formula/areaindex.ts';
 import { cellsOf } from '../../read/sheet.ts';
-import type { Area, CellRecord } from '../../read/types.ts';
+import type { Area, CellRecord, RowEntry } from '../../read/types.ts';
 import { MAX_COL } from '../../read/view.ts';
 import { rowAt } from '../../write/place.ts';
 import { originalValue } from '../cells/typing.ts';
@@ -92,6 +92,8 @@ type RowLook = {
   readonly filled: boolean;
   /** Its text, where it holds one and its look makes that matter. */
   readonly text: string | null;
+  /** A formula says what it holds. */
+  readonly answered: boolean;
 };
 
 type RowLooks = {
@@ -109,6 +111,12 @@ export type Ground = {
   /** The columns of each row where the entries made a cell, in the state only. */
   readonly madeOn: (row: number) => Iterable<number>;
   readonly edges: Map<number, Edges>;
+  /** The cells of the rows read last: each row is asked for again beside its neighbours. */
+  readonly read: Map<number, readonly CellRecord[]>;
+  /** What was met while rows were fitted: the columns in which texts wrap, with their widths then, … */
+  readonly rooms: Map<number, number>;
+  /** … and the rows whose heights hang on what a formula says. */
+  readonly answered: Set<number>;
 };
 
 /** The areas that hold a row. */
@@ -144,7 +152,12 @@ const groupedOver = kept(['values', 'frame'], rail => grouped(layersOf(rail, 'va
 export const typedByRow = (rail: RailState, part: string): readonly ColumnsByRow[] =>
   [groupedGround(layersOf(rail, 'value').ground), groupedOver(rail)].flatMap(parts => parts.get(part) ?? []);
 
-export function groundOf(rail: RailState, part: string, now: boolean): Ground {
+export function groundOf(
+  rail: RailState,
+  part: string,
+  now: boolean,
+  met: Pick<Ground, 'rooms' | 'answered'> = { rooms: new Map(), answered: new Set() },
+): Ground {
   const scan = scanOf(rail, part);
   const state = now ? rail.ask.styled(rail) : null;
   const made = now ? formatsNow(rail).cells.rowsOn(part) : null;
@@ -156,6 +169,8 @@ export function groundOf(rail: RailState, part: string, now: boolean): Ground {
     joinsAt: byRow(now ? rail.ask.mergesNow(rail, part) : scan.merges),
     madeOn: row => new Set([...(made?.get(row)?.cols ?? []), ...typed.flatMap(rows => rows.get(row) ?? [])]),
     edges: new Map(),
+    read: new Map(),
+    ...met,
   };
 }
 
@@ -174,10 +189,7 @@ export function looksOf(ground: Ground, row: number): RowLooks {
   };
   const { row: entry } = rowAt(scan, row);
   if (entry && !entry.empty) {
-    const memo = rowsMemo(rail, part);
-    const cells = memo.get(row) ?? cellsOf(base(rail, part), entry);
-    memo.set(row, cells);
-    for (const cell of cells) {
+    for (const cell of cellsRead(ground, entry)) {
       seen.add(cell.col);
       add(cell.col, cell);
     }
@@ -185,9 +197,23 @@ export function looksOf(ground: Ground, row: number): RowLooks {
   for (const col of ground.madeOn(row)) if (!seen.has(col)) add(col, null);
   const own = state ? rowNeed(rail, state, part, row) : entry?.style == null ? null : { base: entry.style };
   const empty = own ? heightLookOf(rail, own) : formatLook(rail, 0);
-  looks.push({ look: empty, col: 0, joined: false, filled: false, text: null });
+  looks.push({ look: empty, col: 0, joined: false, ...NOTHING_HELD });
   return { looks, columns: own === null };
 }
+
+/** So many rows stay read: there may be a hundred thousand of them. */
+const ROWS_READ = 8;
+
+function cellsRead({ rail, part, read }: Ground, row: RowEntry): readonly CellRecord[] {
+  const known = rowsMemo(rail, part).get(row.r) ?? read.get(row.r);
+  if (known) return known;
+  const cells = cellsOf(base(rail, part), row);
+  if (read.size === ROWS_READ) read.clear();
+  read.set(row.r, cells);
+  return cells;
+}
+
+const NOTHING_HELD = { filled: false, text: null, answered: false };
 
 function heldBy(
   { rail, part, state }: Ground,
@@ -196,12 +222,14 @@ function heldBy(
   cell: CellRecord | null,
   made: StyledCell | undefined,
   { wrap, rotation }: HeightLook,
-): Pick<RowLook, 'filled' | 'text'> {
+): Pick<RowLook, 'filled' | 'text' | 'answered'> {
   // What a cell holds matters only where its text can take more than a line.
-  if (!wrap && rotation === 0) return { filled: false, text: null };
+  if (!wrap && rotation === 0) return NOTHING_HELD;
   const now = state !== null;
-  const value = heldValue(rail, part, row, col, cell, now ? (made?.value ?? null) : null, now);
-  return { filled: value.kind !== 'blank', text: value.kind === 's' ? value.v : null };
+  const typed = now ? (made?.value ?? null) : null;
+  const value = heldValue(rail, part, row, col, cell, typed, now);
+  const answered = now && (typed ? typed.value.kind === 'f' : cell !== null && cell.f !== null);
+  return { filled: value.kind !== 'blank', text: value.kind === 's' ? value.v : null, answered };
 }
 
 function answerOf(rail: RailState, { sheet, row, col }: ValueEntry): CellValue {

@@ -26,7 +26,7 @@ import { formatsNow, lookAsFiled, type TypedCells } from '../looks/styled.ts';
 import { MANY } from '../many.ts';
 import { colOf, rowOf } from '../plainvalues.ts';
 import { typedAnswers } from '../recalc.ts';
-import { formulaTyped, hasFormulas, kept, layersOf, partsWith } from '../state.ts';
+import { formulaTyped, hasFormulas, kept, lastMade, layersOf, partsWith } from '../state.ts';
 import type { FormulaText, PlaceKey, StyleNeed, ValueEntry } from '../types/entries.ts';
 import type { ClearedCell, Styled, StyledCell } from '../types/questions.ts';
 import type { FilledAhead, RailState, Replay } from '../types/state.ts';
@@ -230,7 +230,7 @@ export const hasTyped = (
 const NOTHING_SAID: ReadonlyMap<number, RowAttributes> = new Map();
 
 /** By part. Held to what each was written from, so it is right whatever is tried. */
-const groundsKept = kept([], () => new Map<string, KeptGround>());
+const groundsKept = kept([], () => new Map<string, readonly KeptGround[]>());
 
 /** A part's ground; null where the cells are few, or something finds its way by the text in the frame. */
 export function groundOf(rail: RailState, replay: Replay, part: string, here: CellsHere): KeptGround | null {
@@ -242,14 +242,18 @@ export function groundOf(rail: RailState, replay: Replay, part: string, here: Ce
     return null;
   }
   const grounds = groundsKept(rail);
-  const known = grounds.get(part);
   const { text, scan } = here.settled ?? { text: base(rail, part), scan: scanOf(rail, part) };
+  const last = grounds.get(part) ?? [];
+  const known = last.find(ground => ground.base === text) ?? last[0];
   const same =
     known?.base === text &&
-    saidOver(known.attrs, said) !== null &&
+    saidOver(known, said) !== null &&
     stillAhead(replay, part, known.filled, here.filled, MANY.written) &&
     known.answered.stand(recalculated(rail));
-  if (same && stillGround(rail, replay, part, known, here)) return known;
+  if (same && stillGround(rail, replay, part, known, here)) {
+    grounds.set(part, lastMade(known, last));
+    return known;
+  }
 
   const numbers = new Map<StyleNeed, number>();
   const note = ({ changes, need }: Pick<StyledCell, 'changes' | 'need'>): void => {
@@ -365,7 +369,14 @@ export function groundOf(rail: RailState, replay: Replay, part: string, here: Ce
     answered,
     seen,
   };
-  grounds.set(part, made);
+  // Another of the same sheet is no use any more.
+  grounds.set(
+    part,
+    lastMade(
+      made,
+      last.filter(one => one.base !== text),
+    ),
+  );
   return made;
 }
 

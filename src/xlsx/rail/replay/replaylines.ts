@@ -1,6 +1,7 @@
 /** What a replay writes of whole rows and columns: their formats, sizes, groups, and the joined areas. */
 import { columnAt } from '../../read/ordered.ts';
 import type { RowEntry, ScannedSheet } from '../../read/types.ts';
+import { layersOfRows, withRows } from '../../write/changedrows.ts';
 import { rowAt } from '../../write/place.ts';
 import type { RowAttributes } from '../../write/types.ts';
 import { base, descentAttribute, scanOf } from '../frame.ts';
@@ -53,46 +54,72 @@ const attributesMade = new WeakMap<
 function rowAttributes(rail: RailState, part: string): ReadonlyMap<number, RowAttributes> {
   const fits = rail.ask.autoRows(rail, part);
   const made = { sized: sizedRows(rail, part), scan: scanOf(rail, part) };
-  if (fits.size === 0) return made.sized;
-  const known = attributesMade.get(fits);
-  if (known?.sized === made.sized && known.scan === made.scan) return known.all;
-  const all = fittedAttributes(rail, part, fits, made);
-  attributesMade.set(fits, { ...made, all });
-  return all;
+  return fits.size === 0 ? made.sized : fittedAttributes(rail, part, fits, made);
 }
 
+/** Of rows fitted since most of them were, only these are gone through. */
 function fittedAttributes(
   rail: RailState,
   part: string,
   fits: ReadonlyMap<number, AutoRow>,
   made: RowsMade,
 ): ReadonlyMap<number, RowAttributes> {
-  const { scan } = made;
-  const sized = rail.ask.rowsNow(rail, part);
-  const all = new Map(made.sized);
+  const known = attributesMade.get(fits);
+  if (known?.sized === made.sized && known.scan === made.scan) return known.all;
+  const { ground, since } = layersOfRows(fits);
+  const attributesOf = attributesFor(rail, part, made);
+  let all: ReadonlyMap<number, RowAttributes>;
+  if (ground === fits) {
+    const own = new Map(made.sized);
+    for (const [row, fit] of fits) {
+      const attrs = attributesOf(row, fit);
+      if (attrs.size > 0) own.set(row, attrs);
+    }
+    all = own;
+  } else {
+    const changes = new Map<number, RowAttributes | null>();
+    for (const [row, fit] of since) {
+      const attrs = fit === null ? made.sized.get(row) : attributesOf(row, fit);
+      changes.set(row, attrs?.size ? attrs : null);
+    }
+    all = withRows(fittedAttributes(rail, part, ground, made), changes);
+  }
+  attributesMade.set(fits, { ...made, all });
+  return all;
+}
+
+/** By what rows say without a fit, and by their fit: rows that came to one share its record, and so their attributes. */
+type SharedAttributes = WeakMap<RowAttributes, WeakMap<AutoRow, RowAttributes>>;
+
+const sharedAttributes = new WeakMap<
+  ScannedSheet,
+  { readonly own: SharedAttributes; readonly fitted: SharedAttributes }
+>();
+
+const NOTHING_SAID: RowAttributes = new Map();
+
+function attributesFor(
+  rail: RailState,
+  part: string,
+  { sized, scan }: RowsMade,
+): (row: number, fit: AutoRow) => RowAttributes {
+  const states = rail.ask.rowsNow(rail, part);
   const attribute = descentAttribute(base(rail, part));
-  const attributesOf = (fit: AutoRow, custom: boolean): Attrs => {
-    const attrs: Attrs = new Map();
+  const shared = sharedAttributes.get(scan) ?? { own: new WeakMap(), fitted: new WeakMap() };
+  sharedAttributes.set(scan, shared);
+  return (row, fit) => {
+    const custom = states.get(row)?.custom ?? rowAt(scan, row).row?.customHeight === true;
+    const before = sized.get(row) ?? NOTHING_SAID;
+    const alike = shared[custom ? 'own' : 'fitted'];
+    const made = alike.get(before) ?? new WeakMap<AutoRow, RowAttributes>();
+    alike.set(before, made);
+    const known = made.get(fit);
+    if (known) return known;
+    const attrs: Attrs = new Map(before);
     fitRow(attrs, fit, custom, scan.format.defaultRowHeight, attribute);
+    made.set(fit, attrs);
     return attrs;
   };
-  // Rows that came to one fit share its record, and so its attributes.
-  const shared = { own: new Map<AutoRow, RowAttributes>(), fitted: new Map<AutoRow, RowAttributes>() };
-  for (const [row, fit] of fits) {
-    const state = sized.get(row);
-    if (state) {
-      const attrs: Attrs = new Map(all.get(row));
-      fitRow(attrs, fit, state.custom, scan.format.defaultRowHeight, attribute);
-      if (attrs.size > 0) all.set(row, attrs);
-      continue;
-    }
-    const custom = rowAt(scan, row).row?.customHeight === true;
-    const known = shared[custom ? 'own' : 'fitted'];
-    const attrs = known.get(fit) ?? attributesOf(fit, custom);
-    known.set(fit, attrs);
-    if (attrs.size > 0) all.set(row, attrs);
-  }
-  return all;
 }
 
 /** By the rows, which belong to one scan. */
