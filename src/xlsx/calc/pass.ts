@@ -32,6 +32,7 @@ import type {
   Outcome,
   Path,
   RecalcAnswer,
+  RecalcOptions,
   RowsOverlay,
   SheetCell,
   StoredValue,
@@ -61,11 +62,30 @@ export type Under =
   | { readonly kind: 'base'; readonly base: WorkedBase }
   /** Values to make a base of, with the file's formulas that read them. */
   | { readonly kind: 'values'; readonly inputs: ValueInputs; readonly readers: readonly CalcFormula[] }
+  /** A base that goes on with the typed cells in it. */
+  | { readonly kind: 'growing'; readonly inputs: ValueInputs; readonly proven: ReadonlySet<CalcFormula> }
   | { readonly kind: 'file' };
 
 const NONE_LEFT: ReadonlySet<number> = new Set();
 const NO_INPUTS: ValueInputs = [];
 const NOTHING = { inputs: NO_INPUTS, forced: null };
+
+/** A pass made, its refusal an answer. */
+export function worked(
+  pass: Pass,
+  { read, after }: RecalcOptions,
+): { readonly answer: RecalcAnswer; readonly pass: Pass } {
+  try {
+    const answer = pass.work(read ?? null);
+    if (answer.ok) after?.();
+    return { answer, pass };
+  } catch (error) {
+    const refusal = refusalOf(error);
+    if (refusal === null) throw error;
+    const why = refusal.whole ? refusal.why : `a formula uses ${refusal.why}`;
+    return { answer: { ok: false, why }, pass };
+  }
+}
 
 const placesKnown = new WeakMap<WorkedBase, ReadonlyMap<CalcFormula, number>>();
 
@@ -125,7 +145,8 @@ export class Pass {
     const under = this.#under;
     const base = under.kind === 'base' ? under.base : null;
     const read = under.kind === 'values' ? under.readers : [];
-    const reached = reach(state, values, [...this.#forced, ...formulas], read, base?.proven);
+    const proven = under.kind === 'growing' ? under.proven : base?.proven;
+    const reached = reach(state, values, [...this.#forced, ...formulas], read, proven);
     if (!reached.ok) return reached;
 
     for (const { sheet, row, col } of emptied) this.#empty(sheet, row, col);
@@ -137,7 +158,8 @@ export class Pass {
       if (spilt) this.#takeSpill(formula, spilt.area);
     }
     const inputs = inputsOf(this.#inputs, under.kind === 'values' ? under.inputs : NO_INPUTS);
-    const runs = state.whatIfDepth > 0 ? null : under.kind === 'values' ? state.baseRuns : state.runs;
+    const runs =
+      state.whatIfDepth > 0 || under.kind === 'growing' ? null : under.kind === 'values' ? state.baseRuns : state.runs;
     const last = runs?.last?.base === base ? runs.last : null;
     const changed = last && changedSince(state, last, inputs, this.#forced, this.#rowsNow);
     /** Places of formulas that read something which came out otherwise than in the last run. */
@@ -230,7 +252,7 @@ export class Pass {
 
   /** All results since the last formula are this one's. Only a base is ever asked whose they are. */
   #made(formula: CalcFormula): void {
-    if (this.#under.kind !== 'values') return;
+    if (this.#under.kind !== 'values' && this.#under.kind !== 'growing') return;
     while (this.of.length < this.results.length) this.of.push(formula);
     this.reached.push(formula);
   }
@@ -261,11 +283,7 @@ export class Pass {
   #around(): WorkedAround {
     const under = this.#under;
     const { inputs: ground, forced } =
-      under.kind === 'base'
-        ? this.#state.base!
-        : under.kind === 'values'
-          ? { ...under, forced: this.#forced }
-          : NOTHING;
+      under.kind === 'base' ? this.#state.base! : under.kind === 'file' ? NOTHING : { ...under, forced: this.#forced };
     return { typed: this.#typed, ground, forced: forced ?? this.#forced, rows: this.#rowsNow };
   }
 

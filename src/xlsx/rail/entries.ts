@@ -6,9 +6,9 @@ import { Layered } from './layered.ts';
 import { MapView } from './mapview.ts';
 import { isPlainValue } from './plainvalues.ts';
 import type { EntryKey, RailEntry, ValueEntry } from './types/entries.ts';
-import { valuesGrounded } from './valueground.ts';
+import { unlikeValues, valuesGrounded } from './valueground.ts';
 
-const VALUES = { grounded: valuesGrounded };
+const VALUES = { grounded: valuesGrounded, unlike: unlikeValues };
 
 export class Entries extends MapView<EntryKey, RailEntry> {
   readonly cells: Layered<EntryKey, ValueEntry>;

@@ -5,7 +5,12 @@ import { MapView } from './mapview.ts';
 type Grounds<K, V> = {
   /** With what lies over it, and without what went. */
   grounded(ground: ReadonlyMap<K, V>, over: ReadonlyMap<K, V>, gone: ReadonlySet<K>): ReadonlyMap<K, V>;
+  /** The keys under which one may not hold what another does. */
+  unlike(ground: ReadonlyMap<K, V>, other: ReadonlyMap<K, V>): Iterable<K>;
 };
+
+/** What a ground was made of. */
+type Before<K, V> = { readonly ground: ReadonlyMap<K, V>; readonly over: ReadonlyMap<K, V> };
 
 /**
  * A map that can be kept as it stands for next to nothing. What was put in long ago is a ground that nobody changes any
@@ -21,6 +26,8 @@ export class Layered<K, V> extends MapView<K, V> {
   /** Keys of the ground that were taken away; one that was put in again since lies in `over`, at its end. */
   #gone = new Set<K>();
   #size = 0;
+  /** For an Undo of what was put in last. */
+  #before: Before<K, V> | null = null;
   readonly #grounds: Grounds<K, V>;
 
   constructor(grounds: Grounds<K, V> = PLAIN) {
@@ -73,6 +80,7 @@ export class Layered<K, V> extends MapView<K, V> {
     this.#over = new Map();
     this.#gone = new Set();
     this.#size = ground.size;
+    this.#before = null;
   }
 
   delete(key: K): boolean {
@@ -97,6 +105,7 @@ export class Layered<K, V> extends MapView<K, V> {
     this.#over = new Map(other.#over);
     this.#gone = new Set(other.#gone);
     this.#size = other.#size;
+    this.#before = other.#before;
   }
 
   /**
@@ -111,8 +120,12 @@ export class Layered<K, V> extends MapView<K, V> {
   /** What changed becomes part of a new ground when it is much, or when something of the ground went and may not have. */
   #settle(whole: boolean): void {
     if (this.#over.size + this.#gone.size < MANY.kept && !(whole && this.#gone.size > 0)) return;
+    if (this.#stepBack()) return;
     if (this.#size >= MANY.kept) {
+      const before = { ground: this.#ground, over: this.#over };
+      const isWhole = this.#gone.size === 0 && this.#ground.size > 0 && this.#over.size < 2 * MANY.kept;
       this.#toGround();
+      if (isWhole) this.#before = before;
       return;
     }
     this.#over = joined(this.#ground, this.#over, this.#gone);
@@ -120,20 +133,36 @@ export class Layered<K, V> extends MapView<K, V> {
     this.#gone = new Set();
   }
 
+  /** Has the ground before this one lie there again, where nothing but what came with this one went. */
+  #stepBack(): boolean {
+    if (this.#before === null || this.#gone.size === 0) return false;
+    const { ground, over: last } = this.#before;
+    const over = new Map(last);
+    for (const key of this.#gone) if (ground.has(key) || !over.delete(key)) return false;
+    for (const [key, value] of this.#over) over.set(key, value);
+    if (over.size >= MANY.kept) return false;
+    this.#ground = ground;
+    this.#over = over;
+    this.#gone = new Set();
+    this.#before = null;
+    return true;
+  }
+
   /** The values that another map does not hold under the same key. */
   notIn(other: ReadonlyMap<K, V>, isSame: (a: V, b: V) => boolean = Object.is): V[] {
     const found: V[] = [];
-    const look = (key: K, value: V | undefined): void => {
+    for (const key of other instanceof Layered ? this.#unlike(other) : this.keys()) {
+      const value = this.get(key);
       const there = value === undefined ? undefined : other.get(key);
       if (value !== undefined && (there === undefined || !isSame(value, there))) found.push(value);
-    };
-    const shared = other instanceof Layered && other.#ground === this.#ground ? (other as Layered<K, V>) : null;
-    for (const [key, value] of shared ? this.#over : this) look(key, value);
-    if (shared === null) return found;
-    // Where something else lies over the ground there, what shows here may be the ground's.
-    const others = [...shared.#over.keys(), ...[...shared.#gone].filter(key => !shared.#over.has(key))];
-    for (const key of others) if (!this.#over.has(key)) look(key, this.get(key));
+    }
     return found;
+  }
+
+  /** The keys under which another may not hold the same: the ground shows where something else lies over it there. */
+  #unlike(other: Layered<K, V>): ReadonlySet<K> {
+    const below = this.#ground === other.#ground ? [] : this.#grounds.unlike(this.#ground, other.#ground);
+    return new Set([...below, ...this.#over.keys(), ...other.#over.keys(), ...other.#gone]);
   }
 
   entries(): MapIterator<[K, V]> {
@@ -161,4 +190,4 @@ function joined<K, V>(ground: ReadonlyMap<K, V>, over: ReadonlyMap<K, V>, gone: 
   return all;
 }
 
-const PLAIN = { grounded: joined };
+const PLAIN = { grounded: joined, unlike: <K>(ground: ReadonlyMap<K, unknown>): Iterable<K> => ground.keys() };

@@ -4,7 +4,7 @@
  * and opened again.
  *
  * It holds for as long as each of them stands in its cell. Those that come to something else since, or look otherwise, are
- * written over it; once they are many it is made anew.
+ * written over it; once they are many they are written into it too.
  */
 import type { SheetCell } from '../../calc/types.ts';
 import { firstNot } from '../../read/ordered.ts';
@@ -70,9 +70,10 @@ export function settledOn(rail: RailState, replay: Replay, part: string, here: A
   if (formulas.length < MANY.written || replay.held || partsWith(rail, 'unmerge').has(part)) return null;
   const had = known.get(scan);
   const seen = had && heldTo(rail, replay, part, had, here, formulas);
-  if (had && seen) had.seen = seen;
-  if (had === null || seen) return had!;
-  const made = settled(rail, replay, part, here, formulas);
+  const isLike = seen && seen.answered.size + seen.restyled.size < MANY.written;
+  if (had && isLike) had.seen = seen;
+  if (had === null || isLike) return had!;
+  const made = (had && seen && rewritten(rail, replay, had, seen, here)) ?? settled(rail, replay, part, here, formulas);
   known.set(scan, made);
   return made;
 }
@@ -225,8 +226,48 @@ function heldTo(
     }
     restyled = now;
   }
-  if (answered.size + restyled.size >= MANY.written) return null;
   return { plain, has, answers: answers.all.below, answered, looks, lines, restyled };
+}
+
+/** The text with those in it that came to something else, or look otherwise; null where all of it has to be made anew. */
+function rewritten(
+  rail: RailState,
+  replay: Replay,
+  { text, scan, written, numbers: known }: SettledText,
+  seen: Seen,
+  { typed, formula }: Asked,
+): SettledText | null {
+  const { plain, answered, restyled } = seen;
+  const numbers = new Map(known);
+  const answers = written.answers.slice();
+  const formats = written.formats.slice();
+  const edits: ReplayEdit[] = [];
+  const standing = typedAnswers(rail);
+  const plainly = writtenPlainly(rail, formula);
+  let at = 0;
+  for (const key of Float64Array.from(new Set([...answered, ...restyled])).sort()) {
+    const place = plain.placeFrom(key);
+    const cell = typed.lower.get(key);
+    const here = { sheet: plain.alikeAt(place).sheet, row: rowOf(key), col: colOf(key) };
+    const result = standing.below(here.sheet, here.row, here.col);
+    const value = result && plainly(here, plain.formulaAt(place)!, result);
+    if (!cell || !value) return null;
+    if (cell.changes && !numbers.has(cell.need)) numbers.set(cell.need, replay.indexOf(cell.need));
+    const s = formatOf(replay, cell);
+    edits.push({ row: here.row, col: here.col, s, value });
+    while (written.keys[at]! < key) at++;
+    answers[at] = result;
+    formats[at] = s;
+  }
+  const now = settledCells(text, scan, edits);
+  if (now === null || now.left.length > 0) return null;
+  return {
+    text: now.text,
+    scan: now.scan,
+    written: { ...written, answers, formats },
+    numbers,
+    seen: { ...seen, answered: NONE, restyled: NONE },
+  };
 }
 
 const sameAnswer = (a: AnswerValue | undefined, b: AnswerValue): boolean =>

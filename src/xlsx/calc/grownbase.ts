@@ -1,0 +1,126 @@
+/**
+ * What lies under the last changes, once some of these have stood long enough to lie there too: a thousand values typed into a
+ * list with twenty thousand formulas. They are laid into what is there for good, and only what reads them is worked out. How
+ * it was is remembered, for an Undo that takes one of them back.
+ *
+ * Answers that fill other cells or are a what-if table's have to do with what surrounds them: where there are any, everything
+ * is worked out together.
+ */
+import { filedSpill } from './formulas.ts';
+import { Pass, worked } from './pass.ts';
+import { sheetOf } from './scan.ts';
+import { FILE_ALONE, laidOver } from './state.ts';
+import { typedFormulas } from './typed.ts';
+import type {
+  Base,
+  CalcFormula,
+  CalcResult,
+  CalcState,
+  FormulaInput,
+  Laid,
+  RowsOverlay,
+  ValueInput,
+  ValueInputs,
+  WorkedBase,
+} from './types.ts';
+
+/** Those whose cells hold something else now. */
+const outgrown = new WeakSet<WorkedBase>();
+
+export const isOutgrown = (base: WorkedBase): boolean => outgrown.has(base);
+
+const gridsOf = ({ values, gone, formulas }: Laid) => [values, gone, formulas];
+
+/** The base that this one was made of. */
+export function shrunkBase(state: CalcState, { worked: last, grownFrom }: Base): Base | null {
+  if (grownFrom === null || last === null || state.laid !== FILE_ALONE) return null;
+  for (const grid of gridsOf(last.laid)) grid.putBack();
+  outgrown.add(last);
+  outgrown.delete(grownFrom.worked!);
+  return grownFrom;
+}
+
+/** The base with more typed into it; null where all of it has to be worked out anew. */
+export function grownBase(state: CalcState, base: Base, inputs: ValueInputs, rows: RowsOverlay | null): Base | null {
+  const last = base.worked;
+  // What lies over the file now may lie over this base.
+  if (last === null || base.apart.length + last.laid.outcomes.size > 0 || state.laid !== FILE_ALONE) return null;
+  const since = inputs.since?.(base.inputs);
+  if (!since || last.results.some(({ table }) => table)) return null;
+  /** The formulas that went, or come to something else. */
+  const other = new Set<CalcFormula>();
+  for (const { sheet, row, col } of since) {
+    const formula = sheetOf(state, sheet)?.formulas.at(row, col);
+    if (formula === undefined) continue;
+    if (filedSpill(state, formula) !== null) return null;
+    other.add(formula);
+  }
+  // Should it come to nothing, the cells are left as nobody knows them.
+  state.base = null;
+  outgrown.add(last);
+  for (const grid of gridsOf(last.laid)) {
+    grid.forget();
+    grid.remember();
+  }
+  const { laid, values, formulas } = laidInto(state, last.laid, since, other, rows);
+  const { answer, pass } = laidOver(state, laid, () => {
+    const typed = { laid, values, emptied: [], formulas, replaced: [] };
+    return worked(new Pass(state, typed, [], [], rows, { kind: 'growing', inputs, proven: last.proven }), {});
+  });
+  if (!answer.ok || pass.moved || pass.respilled || laid.outcomes.size > 0) return null;
+  if (pass.reached.some(({ t }) => t === 'dataTable')) return null;
+  return { ...base, inputs, rows, worked: grown(last, laid, other, pass), grownFrom: { ...base, grownFrom: null } };
+}
+
+/** Lays cells over what lies there, and notes the formulas that they take the place of. */
+function laidInto(
+  state: CalcState,
+  last: Laid,
+  since: readonly (ValueInput | FormulaInput)[],
+  other: Set<CalcFormula>,
+  rows: RowsOverlay | null,
+): { readonly laid: Laid; readonly values: readonly ValueInput[]; readonly formulas: readonly CalcFormula[] } {
+  const values = since.filter(one => 'value' in one);
+  const formulas = typedFormulas(
+    state,
+    since.filter(one => 'formula' in one),
+  );
+  let isSame = formulas.length === 0;
+  for (const { sheet, row, col } of since) {
+    last.gone.set(sheet, row, col, true);
+    const formula = last.formulas.get(sheet, row, col);
+    if (formula === undefined) continue;
+    isSame = false;
+    other.add(formula);
+    last.formulas.take(sheet, row, col);
+  }
+  for (const { sheet, row, col, value } of values) last.values.set(sheet, row, col, value);
+  for (const formula of formulas) {
+    last.formulas.set(formula.sheet, formula.row, formula.col, formula);
+    last.values.take(formula.sheet, formula.row, formula.col);
+  }
+  if (isSame) return { laid: { ...last, rows }, values, formulas };
+  const typed = [...last.typed.filter(formula => !other.has(formula)), ...formulas];
+  return { laid: { ...last, rows, typed, readers: null }, values, formulas };
+}
+
+function grown(last: WorkedBase, laid: Laid, other: Set<CalcFormula>, pass: Pass): WorkedBase {
+  const reached = new Set(last.reached);
+  for (const formula of other) reached.delete(formula);
+  for (const formula of pass.reached) {
+    reached.add(formula);
+    other.add(formula);
+  }
+  const results: CalcResult[] = [];
+  const of: CalcFormula[] = [];
+  for (let at = 0; at < last.of.length; at++) {
+    if (other.has(last.of[at]!)) continue;
+    results.push(last.results[at]!);
+    of.push(last.of[at]!);
+  }
+  for (const [at, result] of pass.results.entries()) {
+    results.push(result);
+    of.push(pass.of[at]!);
+  }
+  return { laid, results, of, reached, proven: last.proven };
+}
