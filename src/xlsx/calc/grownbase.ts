@@ -7,7 +7,8 @@
  * is worked out together.
  */
 import { filedSpill } from './formulas.ts';
-import { Pass, worked } from './pass.ts';
+import { withOthers } from './layeredlist.ts';
+import { Pass, placesOf, worked } from './pass.ts';
 import { sheetOf } from './scan.ts';
 import { FILE_ALONE, laidOver } from './state.ts';
 import { typedFormulas } from './typed.ts';
@@ -35,9 +36,10 @@ const gridsOf = ({ values, gone, formulas }: Laid) => [values, gone, formulas];
 export function shrunkBase(state: CalcState, { worked: last, grownFrom }: Base): Base | null {
   if (grownFrom === null || last === null || state.laid !== FILE_ALONE) return null;
   for (const grid of gridsOf(last.laid)) grid.putBack();
+  grownFrom.putBack();
   outgrown.add(last);
-  outgrown.delete(grownFrom.worked!);
-  return grownFrom;
+  outgrown.delete(grownFrom.base.worked!);
+  return grownFrom.base;
 }
 
 /** The base with more typed into it; null where all of it has to be worked out anew. */
@@ -69,7 +71,10 @@ export function grownBase(state: CalcState, base: Base, inputs: ValueInputs, row
   });
   if (!answer.ok || pass.moved || pass.respilled || laid.outcomes.size > 0) return null;
   if (pass.reached.some(({ t }) => t === 'dataTable')) return null;
-  return { ...base, inputs, rows, worked: grown(last, laid, other, pass), grownFrom: { ...base, grownFrom: null } };
+  const putBack = reachedNow(last.reached as Set<CalcFormula>, other, pass.reached);
+  for (const formula of pass.reached) other.add(formula);
+  const grown = { ...last, laid, ...resultsGrown(last, other, pass) };
+  return { ...base, inputs, rows, worked: grown, grownFrom: { base: { ...base, grownFrom: null }, putBack } };
 }
 
 /** Lays cells over what lies there, and notes the formulas that they take the place of. */
@@ -104,23 +109,45 @@ function laidInto(
   return { laid: { ...last, rows, typed, readers: null }, values, formulas };
 }
 
-function grown(last: WorkedBase, laid: Laid, other: Set<CalcFormula>, pass: Pass): WorkedBase {
-  const reached = new Set(last.reached);
-  for (const formula of other) reached.delete(formula);
-  for (const formula of pass.reached) {
-    reached.add(formula);
-    other.add(formula);
+/** What all comes to then: each result has the place that its formula's had, where that is known of all. */
+function resultsGrown(
+  last: WorkedBase,
+  other: ReadonlySet<CalcFormula>,
+  pass: Pass,
+): Pick<WorkedBase, 'results' | 'of'> {
+  const left = placesOf(last, other);
+  const places = new Map(Array.from(left, at => [last.of[at]!, at] as const));
+  const put = new Map<number, CalcResult>();
+  const more: CalcFormula[] = [];
+  for (const [i, result] of pass.results.entries()) {
+    const formula = pass.of[i]!;
+    const at = places.get(formula);
+    if (at !== undefined && left.delete(at)) put.set(at, result);
+    else put.set(last.of.length + more.push(formula) - 1, result);
   }
-  const results: CalcResult[] = [];
-  const of: CalcFormula[] = [];
-  for (let at = 0; at < last.of.length; at++) {
-    if (other.has(last.of[at]!)) continue;
-    results.push(last.results[at]!);
-    of.push(last.of[at]!);
+  const isEach = left.size === 0 && new Set(more).size === more.length && !more.some(formula => places.has(formula));
+  if (isEach) {
+    const of = more.length === 0 ? last.of : [...last.of, ...more];
+    return { results: withOthers(last.results, put), of };
   }
-  for (const [at, result] of pass.results.entries()) {
-    results.push(result);
-    of.push(pass.of[at]!);
-  }
-  return { laid, results, of, reached, proven: last.proven };
+  const stays = (_: unknown, at: number): boolean => !other.has(last.of[at]!);
+  return {
+    results: [...last.results.filter(stays), ...pass.results],
+    of: [...last.of.filter(stays), ...(pass.of as CalcFormula[])],
+  };
+}
+
+/** Has formulas reached, and others no longer; answers how to put that back. Of a hundred thousand no copy is made. */
+function reachedNow(
+  reached: Set<CalcFormula>,
+  gone: ReadonlySet<CalcFormula>,
+  now: readonly CalcFormula[],
+): () => void {
+  const went = [...gone].filter(formula => reached.delete(formula));
+  const came = now.filter(formula => !reached.has(formula));
+  for (const formula of came) reached.add(formula);
+  return () => {
+    for (const formula of came) reached.delete(formula);
+    for (const formula of went) reached.add(formula);
+  };
 }

@@ -87,16 +87,26 @@ export function worked(
   }
 }
 
-const placesKnown = new WeakMap<WorkedBase, ReadonlyMap<CalcFormula, number>>();
+const placesKnown = new WeakMap<WorkedBase['of'], Map<CalcFormula, number>>();
 
 /** Where the results of each formula begin. */
-function placesIn(base: WorkedBase): ReadonlyMap<CalcFormula, number> {
-  const known = placesKnown.get(base);
+function placesIn({ of }: WorkedBase): Map<CalcFormula, number> {
+  const known = placesKnown.get(of);
   if (known !== undefined) return known;
   const places = new Map<CalcFormula, number>();
-  for (let at = base.of.length - 1; at >= 0; at--) places.set(base.of[at]!, at);
-  placesKnown.set(base, places);
+  for (let at = of.length - 1; at >= 0; at--) places.set(of[at]!, at);
+  placesKnown.set(of, places);
   return places;
+}
+
+/** The places that some formulas have among the results of a base. */
+export function placesOf(base: WorkedBase, formulas: ReadonlySet<CalcFormula>): Set<number> {
+  const found = new Set<number>();
+  const places = formulas.size === 0 ? null : placesIn(base);
+  for (const formula of formulas) {
+    for (let at = places!.get(formula); at !== undefined && base.of[at] === formula; at++) found.add(at);
+  }
+  return found;
 }
 
 /** Every formula reached, worked out once after those it reads. */
@@ -228,13 +238,8 @@ export class Pass {
     for (const { sheet, area } of this.#inputs.formulas) {
       if (area !== null) eachCell(area, (row, col) => typedOver(sheet, row, col));
     }
-    const gone = new Set<number>();
-    const places = other.size === 0 ? null : placesIn(base);
-    for (const formula of other) {
-      for (let at = places!.get(formula); at !== undefined && base.of[at] === formula; at++) gone.add(at);
-    }
     return {
-      results: new LayeredList(this.results, base.results, gone),
+      results: new LayeredList(this.results, base.results, placesOf(base, other)),
       count: base.reached.size - other.size + count,
     };
   }

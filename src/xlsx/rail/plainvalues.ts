@@ -167,6 +167,7 @@ export class PlainValues {
   #places = new Map<Alike, number>();
   #runs: readonly IdRun[] | null = null;
   #listed: Uint32Array | null = null;
+  readonly #unlike = new WeakMap<PlainValues, readonly PlaceKey[]>();
   #formulas: Uint32Array | null = null;
 
   // ---- Filling it: in the order of their cells --------------------------------------------------------------------------
@@ -287,8 +288,15 @@ export class PlainValues {
     return firstNot(this.length, place => this.#keys[place]! < key);
   }
 
-  /** The keys under which others do not hold the same. A value keeps its id, and a formula may read other lines since. */
+  /** The keys under which others do not hold the same. */
   unlike(others: PlainValues): readonly PlaceKey[] {
+    const known = this.#unlike.get(others) ?? others.#unlike.get(this) ?? this.#comparedTo(others);
+    this.#unlike.set(others, known);
+    return known;
+  }
+
+  /** A value keeps its id, and a formula may read other lines since. */
+  #comparedTo(others: PlainValues): readonly PlaceKey[] {
     const keys: PlaceKey[] = [];
     if (others === this) return keys;
     /** Formulas that say the same from every cell. */

@@ -6,6 +6,7 @@
  * It holds for as long as each of them stands in its cell. Those that come to something else since, or look otherwise, are
  * written over it; once they are many they are written into it too.
  */
+import { placesBetween } from '../../calc/layeredlist.ts';
 import type { SheetCell } from '../../calc/types.ts';
 import { firstNot } from '../../read/ordered.ts';
 import type { ScannedSheet } from '../../read/types.ts';
@@ -38,7 +39,7 @@ type Seen = {
   readonly plain: PlainValues;
   /** By place among the plain values, whether the text has its formula. */
   readonly has: Uint8Array;
-  readonly answers: readonly unknown[];
+  readonly answers: readonly (SheetCell | null)[];
   readonly answered: ReadonlySet<PlaceKey>;
   readonly looks: StyledRows;
   /** Whole rows or columns have looks. */
@@ -204,12 +205,21 @@ function heldTo(
   const has = plain === seen.plain ? seen.has : stillThere(written, plain, places);
   if (has === null) return null;
   const answers = typedAnswers(rail);
-  const answered = answers.all.below === seen.answers ? seen.answered : new Set<PlaceKey>();
-  if (answers.all.below !== seen.answers) {
-    for (const [at, key] of keys.entries()) {
-      const sheet = plain.alikeAt(plain.placeFrom(key)).sheet;
-      const now = answers.below(sheet, rowOf(key), colOf(key));
-      if (!sameAnswer(now, written.answers[at]!)) (answered as Set<PlaceKey>).add(key);
+  const { below } = answers.all;
+  const answered = new Set(seen.answered);
+  const look = (at: number): void => {
+    const key = keys[at]!;
+    const { sheet } = plain.alikeAt(plain.placeFrom(key));
+    if (sameAnswer(answers.below(sheet, rowOf(key), colOf(key)), written.answers[at]!)) answered.delete(key);
+    else answered.add(key);
+  };
+  const others = below === seen.answers ? [] : placesBetween(below, seen.answers);
+  if (others === null) for (const at of keys.keys()) look(at);
+  for (const place of others ?? []) {
+    for (const one of [below[place], seen.answers[place]]) {
+      const key = one ? placeKey(part, one.row, one.col) : -1;
+      const at = firstNot(keys.length, at => keys[at]! < key);
+      if (keys[at] === key) look(at);
     }
   }
   const lines = linesLook(rail, part);
