@@ -71,9 +71,11 @@ export function settledOn(rail: RailState, replay: Replay, part: string, here: A
   if (formulas.length < MANY.written || replay.held || partsWith(rail, 'unmerge').has(part)) return null;
   const had = known.get(scan);
   const seen = had && heldTo(rail, replay, part, had, here, formulas);
-  const isLike = seen && seen.answered.size + seen.restyled.size < MANY.written;
-  if (had && isLike) had.seen = seen;
-  if (had === null || isLike) return had!;
+  // What has only now come to stand for long is written over it once more: no change has to wait for all at once.
+  const isFresh = had?.seen.plain !== plain;
+  const goesOn = seen && (isFresh || seen.answered.size + seen.restyled.size < MANY.written);
+  if (had && goesOn) had.seen = seen;
+  if (had === null || goesOn) return had!;
   const made = (had && seen && rewritten(rail, replay, had, seen, here)) ?? settled(rail, replay, part, here, formulas);
   known.set(scan, made);
   return made;
