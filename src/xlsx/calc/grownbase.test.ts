@@ -37,8 +37,10 @@ function listOf(cells: Cells): ValueInputs {
       formulas: all.filter(one => 'formula' in one),
       since: (before: ValueInputs) => {
         const was = cellsOf.get(before)!;
-        const isLess = [...was.keys()].some(key => !cells.has(key));
-        return isLess ? null : [...cells].flatMap(([key, one]) => (was.get(key) === one ? [] : one));
+        return {
+          typed: [...cells].flatMap(([key, one]) => (was.get(key) === one ? [] : one)),
+          gone: [...was].flatMap(([key, one]) => (cells.has(key) ? [] : one)),
+        };
       },
     },
   );
@@ -68,7 +70,8 @@ test('what is typed under the last changes little by little comes to what it doe
       if (way === 0) [list, before] = [before, list];
       else if (way < 6) {
         before = list;
-        cells = new Map([...cellsOf.get(list)!, ...Array.from({ length: 1 + random.below(3) }, typedAt)]);
+        cells = new Map([...cellsOf.get(list)!, ...Array.from({ length: random.below(4) }, typedAt)]);
+        if (way < 3) cells = new Map([...cells].filter(() => random.below(5) > 0));
         list = listOf(cells);
       }
       const rows = random.below(6) === 0 ? hidden : null;

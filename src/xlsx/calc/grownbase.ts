@@ -6,9 +6,11 @@
  * Answers that fill other cells or are a what-if table's have to do with what surrounds them: where there are any, everything
  * is worked out together.
  */
+import { BLANK } from '../formula/values.ts';
 import { filedSpill } from './formulas.ts';
 import { withOthers } from './layeredlist.ts';
 import { Pass, placesOf, worked } from './pass.ts';
+import { readsOf, stands, tellsFormulas } from './readers.ts';
 import { sheetOf } from './scan.ts';
 import { FILE_ALONE, laidOver } from './state.ts';
 import { typedFormulas } from './typed.ts';
@@ -17,7 +19,7 @@ import type {
   CalcFormula,
   CalcResult,
   CalcState,
-  FormulaInput,
+  InputsSince,
   Laid,
   RowsOverlay,
   ValueInput,
@@ -51,12 +53,14 @@ export function grownBase(state: CalcState, base: Base, inputs: ValueInputs, row
   if (!since || last.results.some(({ table }) => table)) return null;
   /** The formulas that went, or come to something else. */
   const other = new Set<CalcFormula>();
-  for (const { sheet, row, col } of since) {
+  for (const { sheet, row, col } of since.typed) {
     const formula = sheetOf(state, sheet)?.formulas.at(row, col);
     if (formula === undefined) continue;
     if (filedSpill(state, formula) !== null) return null;
     other.add(formula);
   }
+  // A formula of the file that is there again may be reached or not.
+  if (since.gone.some(({ sheet, row, col }) => sheetOf(state, sheet)?.formulas.at(row, col))) return null;
   // Should it come to nothing, the cells are left as nobody knows them.
   state.base = null;
   outgrown.add(last);
@@ -71,27 +75,67 @@ export function grownBase(state: CalcState, base: Base, inputs: ValueInputs, row
   });
   if (!answer.ok || pass.moved || pass.respilled || laid.outcomes.size > 0) return null;
   if (pass.reached.some(({ t }) => t === 'dataTable')) return null;
-  const putBack = reachedNow(last.reached as Set<CalcFormula>, other, pass.reached);
+  const left = since.gone.length === 0 ? NONE_LEFT : leftAlone(state, laid, last, pass);
+  if (left === null) return null;
   for (const formula of pass.reached) other.add(formula);
+  const reached = pass.reached.filter(formula => !left.has(formula));
+  const putBack = reachedNow(last.reached as Set<CalcFormula>, other, reached);
   const grown = { ...last, laid, ...resultsGrown(last, other, pass) };
   return { ...base, inputs, rows, worked: grown, grownFrom: { base: { ...base, grownFrom: null }, putBack } };
+}
+
+const NONE_LEFT: ReadonlySet<CalcFormula> = new Set();
+
+/**
+ * The formulas that nothing typed reaches any more, once some of it went: they show what the file has. Null where that is not
+ * what they came to, or hangs on more than what the cells hold that they read.
+ */
+function leftAlone(
+  state: CalcState,
+  laid: Laid,
+  { reached, proven }: WorkedBase,
+  pass: Pass,
+): ReadonlySet<CalcFormula> | null {
+  const left = new Set<CalcFormula>();
+  const found = new Set(pass.reached);
+  const differs = new Set(pass.of);
+  const isReached = (formula: CalcFormula): boolean =>
+    !left.has(formula) && (found.has(formula) || reached.has(formula)) && stands(state, formula);
+  // Each comes after those that it reads.
+  for (const formula of pass.reached) {
+    if (formula.typed || proven.has(formula)) continue;
+    if (tellsFormulas(formula)) return null;
+    const isRead = readsOf(state, formula).some(
+      area =>
+        !area.placeOnly &&
+        (laid.gone.on(area.sheet)?.each(area, () => true) ||
+          sheetOf(state, area.sheet)?.formulas.each(area, (_row, _col, one) => isReached(one) || null)),
+    );
+    if (isRead) continue;
+    const { sheet, row, col } = formula;
+    const stored = sheetOf(state, sheet)?.values.at(row, col);
+    if (differs.has(formula) || !Object.is(laid.values.get(sheet, row, col), stored)) return null;
+    left.add(formula);
+    laid.values.take(sheet, row, col);
+  }
+  return left;
 }
 
 /** Lays cells over what lies there, and notes the formulas that they take the place of. */
 function laidInto(
   state: CalcState,
   last: Laid,
-  since: readonly (ValueInput | FormulaInput)[],
+  { typed, gone }: InputsSince,
   other: Set<CalcFormula>,
   rows: RowsOverlay | null,
 ): { readonly laid: Laid; readonly values: readonly ValueInput[]; readonly formulas: readonly CalcFormula[] } {
-  const values = since.filter(one => 'value' in one);
+  const values = typed.filter(one => 'value' in one);
   const formulas = typedFormulas(
     state,
-    since.filter(one => 'formula' in one),
+    typed.filter(one => 'formula' in one),
   );
   let isSame = formulas.length === 0;
-  for (const { sheet, row, col } of since) {
+  for (const { sheet, row, col } of [...typed, ...gone]) {
     last.gone.set(sheet, row, col, true);
     const formula = last.formulas.get(sheet, row, col);
     if (formula === undefined) continue;
@@ -104,9 +148,15 @@ function laidInto(
     last.formulas.set(formula.sheet, formula.row, formula.col, formula);
     last.values.take(formula.sheet, formula.row, formula.col);
   }
-  if (isSame) return { laid: { ...last, rows }, values, formulas };
-  const typed = [...last.typed.filter(formula => !other.has(formula)), ...formulas];
-  return { laid: { ...last, rows, typed, readers: null }, values, formulas };
+  for (const { sheet, row, col } of gone) {
+    last.gone.take(sheet, row, col);
+    last.values.take(sheet, row, col);
+  }
+  // Who reads a cell is asked of all that are others now.
+  const others = [...values, ...gone.map(cell => ({ ...cell, value: BLANK }))];
+  if (isSame) return { laid: { ...last, rows }, values: others, formulas };
+  const all = [...last.typed.filter(formula => !other.has(formula)), ...formulas];
+  return { laid: { ...last, rows, typed: all, readers: null }, values: others, formulas };
 }
 
 /** What all comes to then: each result has the place that its formula's had, where that is known of all. */

@@ -3,7 +3,7 @@
  * hundred thousand cells of it, so that nothing is made of one before somebody asks. Another list says what came since, and
  * only that is worked out then.
  */
-import type { FormulaInput, ValueInput, ValueInputs } from '../calc/types.ts';
+import type { FormulaInput, InputsSince, SheetCell, ValueInput, ValueInputs } from '../calc/types.ts';
 import { BLANK } from '../formula/values.ts';
 import { type FilledFormula, formulaIn } from './filledformulas.ts';
 import { Without } from './overlay.ts';
@@ -52,6 +52,7 @@ class FilledInput implements FormulaInput {
 }
 
 const NONE: Emptied = new Map();
+const NOWHERE: SheetCell = { sheet: 0, row: 0, col: 0 };
 
 type Each = NonNullable<ValueInputs['each']>;
 
@@ -60,15 +61,15 @@ class GroundInputs implements ValueInputs {
   readonly length: number;
   readonly count: number;
   readonly #ground: Ground;
-  readonly #emptied: Emptied | null;
+  readonly #emptied: Emptied;
   readonly #left: ReadonlyMap<EntryKey, ClearedCell>;
   readonly #typed: readonly TypedFormula[];
   #formulas: readonly FormulaInput[] | null = null;
 
-  constructor(ground: Ground, emptied: Emptied | null) {
+  constructor(ground: Ground, emptied: Emptied) {
     this.#ground = ground;
     this.#emptied = emptied;
-    this.#left = new Without<EntryKey, ClearedCell>(emptied ?? NONE, ground);
+    this.#left = new Without<EntryKey, ClearedCell>(emptied, ground);
     this.#typed = [...otherValues(ground).values()].filter((entry): entry is TypedFormula => entry.value.kind === 'f');
     this.count = ground.size + this.#left.size;
     this.length = this.count - plainValues(ground).formulas.length - this.#typed.length;
@@ -103,26 +104,39 @@ class GroundInputs implements ValueInputs {
     return all.values();
   }
 
-  since(before: ValueInputs): readonly (ValueInput | FormulaInput)[] | null {
-    if (!(before instanceof GroundInputs) || before.#emptied !== this.#emptied) return null;
-    const plain = plainValues(this.#ground);
-    const inputs: (ValueInput | FormulaInput)[] = [];
-    for (const key of new Set(unlikeValues(this.#ground, before.#ground))) {
-      const entry = this.#ground.get(key);
-      // Where most are others, all are worked out together.
-      if (entry === undefined || 2 * inputs.length > before.count) return null;
-      const { sheet, row, col, value } = entry;
-      const place = value.kind === 'f' && typeof key === 'number' ? plain.placeFrom(key) : -1;
-      const filled = place !== -1 && plain.keyAt(place) === key ? plain.formulaAt(place) : null;
-      if (filled) inputs.push(new FilledInput(plain, place, filled));
-      else if (value.kind === 'f') inputs.push(formulaInput(entry as TypedFormula));
-      else inputs.push({ sheet, row, col, value: toCalc(value) });
+  since(before: ValueInputs): InputsSince | null {
+    if (!(before instanceof GroundInputs)) return null;
+    const keys = new Set(unlikeValues(this.#ground, before.#ground));
+    if (before.#emptied !== this.#emptied) {
+      for (const key of this.#emptied.keys()) if (!before.#emptied.has(key)) keys.add(key);
+      for (const key of before.#emptied.keys()) if (!this.#emptied.has(key)) keys.add(key);
     }
-    return inputs;
+    // Where most are others, all are worked out together.
+    if (2 * keys.size > before.count) return null;
+    const typed: (ValueInput | FormulaInput)[] = [];
+    const gone: SheetCell[] = [];
+    for (const key of keys) {
+      const now = this.#inputAt(key);
+      const was = now ? null : (before.#ground.get(key) ?? before.#emptied.get(key as PlaceKey));
+      if (now) typed.push(now);
+      else if (was) gone.push({ sheet: was.sheet, row: was.row, col: was.col });
+    }
+    return { typed, gone };
+  }
+
+  #inputAt(key: EntryKey): ValueInput | FormulaInput | null {
+    const entry = this.#ground.get(key);
+    const { sheet, row, col } = entry ?? this.#emptied.get(key as PlaceKey) ?? NOWHERE;
+    if (!entry) return row === 0 ? null : { sheet, row, col, value: BLANK };
+    if (entry.value.kind !== 'f') return { sheet, row, col, value: toCalc(entry.value) };
+    const plain = plainValues(this.#ground);
+    const place = typeof key === 'number' ? plain.placeFrom(key) : -1;
+    const filled = plain.keyAt(place) === key ? plain.formulaAt(place) : null;
+    return filled ? new FilledInput(plain, place, filled) : formulaInput(entry as TypedFormula);
   }
 }
 
-const alone = keptByGround((ground: Ground) => new GroundInputs(ground, null));
+const alone = keptByGround((ground: Ground) => new GroundInputs(ground, NONE));
 
 /** With the cells that were emptied last, where any were. */
 const beside = keptByGround((_: Ground): { last: GroundInputs | null; emptied: Emptied | null } => ({
