@@ -356,12 +356,6 @@ export class SheetGrids<T> {
     this.#before = [];
   }
 
-  /** Leaves everything as it is for good. */
-  forget(): void {
-    this.#before = null;
-    this.#around.length = 0;
-  }
-
   /** Everything as it was when `remember` was last called. */
   putBack(): void {
     for (const before of (this.#before ?? []).reverse()) {
@@ -414,12 +408,6 @@ export class LaidValues extends SheetGrids<StoredValue> {
     super.remember();
     this.#stampsAround.push(this.#stampsBefore);
     this.#stampsBefore = [];
-  }
-
-  override forget(): void {
-    super.forget();
-    this.#stampsBefore = null;
-    this.#stampsAround.length = 0;
   }
 
   /** A column whose values are as they were has its old stamp too: what was worked out for it holds again. */

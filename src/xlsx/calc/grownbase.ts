@@ -1,7 +1,6 @@
 /**
- * What lies under the last changes, once some of these have stood long enough to lie there too: a thousand values typed into a
- * list with twenty thousand formulas. They are laid into what is there for good, and only what reads them is worked out. How
- * it was is remembered, for an Undo that takes one of them back.
+ * What lies under the last changes, once some of these have stood long enough to lie there too, or something there was emptied
+ * or taken back: of a list with twenty thousand formulas and a day's values, what reads those few cells is worked out.
  *
  * Answers that fill other cells or are a what-if table's have to do with what surrounds them: where there are any, everything
  * is worked out together.
@@ -32,20 +31,13 @@ const outgrown = new WeakSet<WorkedBase>();
 
 export const isOutgrown = (base: WorkedBase): boolean => outgrown.has(base);
 
-const gridsOf = ({ values, gone, formulas }: Laid) => [values, gone, formulas];
-
-/** The base that this one was made of. */
-export function shrunkBase(state: CalcState, { worked: last, grownFrom }: Base): Base | null {
-  if (grownFrom === null || last === null || state.laid !== FILE_ALONE) return null;
-  for (const grid of gridsOf(last.laid)) grid.putBack();
-  grownFrom.putBack();
-  outgrown.add(last);
-  outgrown.delete(grownFrom.base.worked!);
-  return grownFrom.base;
-}
-
-/** The base with more typed into it; null where all of it has to be worked out anew. */
-export function grownBase(state: CalcState, base: Base, inputs: ValueInputs, rows: RowsOverlay | null): Base | null {
+/** The base with other inputs, made of the last one; null where all of it has to be worked out anew. */
+export function grownBase(
+  state: CalcState,
+  base: Base,
+  inputs: ValueInputs,
+  rows: RowsOverlay | null,
+): WorkedBase | null {
   const last = base.worked;
   // What lies over the file now may lie over this base.
   if (last === null || base.apart.length + last.laid.outcomes.size > 0 || state.laid !== FILE_ALONE) return null;
@@ -64,10 +56,6 @@ export function grownBase(state: CalcState, base: Base, inputs: ValueInputs, row
   // Should it come to nothing, the cells are left as nobody knows them.
   state.base = null;
   outgrown.add(last);
-  for (const grid of gridsOf(last.laid)) {
-    grid.forget();
-    grid.remember();
-  }
   const { laid, values, formulas } = laidInto(state, last.laid, since, other, rows);
   const { answer, pass } = laidOver(state, laid, () => {
     const typed = { laid, values, emptied: [], formulas, replaced: [] };
@@ -78,10 +66,11 @@ export function grownBase(state: CalcState, base: Base, inputs: ValueInputs, row
   const left = since.gone.length === 0 ? NONE_LEFT : leftAlone(state, laid, last, pass);
   if (left === null) return null;
   for (const formula of pass.reached) other.add(formula);
-  const reached = pass.reached.filter(formula => !left.has(formula));
-  const putBack = reachedNow(last.reached as Set<CalcFormula>, other, reached);
-  const grown = { ...last, laid, ...resultsGrown(last, other, pass) };
-  return { ...base, inputs, rows, worked: grown, grownFrom: { base: { ...base, grownFrom: null }, putBack } };
+  // Of a hundred thousand no copy is made.
+  const reached = last.reached as Set<CalcFormula>;
+  for (const formula of other) reached.delete(formula);
+  for (const formula of pass.reached) if (!left.has(formula)) reached.add(formula);
+  return { laid, reached, proven: last.proven, ...resultsGrown(last, other, pass) };
 }
 
 const NONE_LEFT: ReadonlySet<CalcFormula> = new Set();
@@ -184,20 +173,5 @@ function resultsGrown(
   return {
     results: [...last.results.filter(stays), ...pass.results],
     of: [...last.of.filter(stays), ...(pass.of as CalcFormula[])],
-  };
-}
-
-/** Has formulas reached, and others no longer; answers how to put that back. Of a hundred thousand no copy is made. */
-function reachedNow(
-  reached: Set<CalcFormula>,
-  gone: ReadonlySet<CalcFormula>,
-  now: readonly CalcFormula[],
-): () => void {
-  const went = [...gone].filter(formula => reached.delete(formula));
-  const came = now.filter(formula => !reached.has(formula));
-  for (const formula of came) reached.add(formula);
-  return () => {
-    for (const formula of came) reached.delete(formula);
-    for (const formula of went) reached.add(formula);
   };
 }

@@ -9,9 +9,6 @@ type Grounds<K, V> = {
   unlike(ground: ReadonlyMap<K, V>, other: ReadonlyMap<K, V>): Iterable<K>;
 };
 
-/** What a ground was made of. */
-type Before<K, V> = { readonly ground: ReadonlyMap<K, V>; readonly over: ReadonlyMap<K, V> };
-
 /**
  * A map that can be kept as it stands for next to nothing. What was put in long ago is a ground that nobody changes any
  * more, shared by all who keep the map; what changed since lies over it. So with a hundred thousand cells pasted, keeping
@@ -26,8 +23,6 @@ export class Layered<K, V> extends MapView<K, V> {
   /** Keys of the ground that were taken away; one that was put in again since lies in `over`, at its end. */
   #gone = new Set<K>();
   #size = 0;
-  /** For an Undo of what was put in last. */
-  #before: Before<K, V> | null = null;
   readonly #grounds: Grounds<K, V>;
 
   constructor(grounds: Grounds<K, V> = PLAIN) {
@@ -80,7 +75,6 @@ export class Layered<K, V> extends MapView<K, V> {
     this.#over = new Map();
     this.#gone = new Set();
     this.#size = ground.size;
-    this.#before = null;
   }
 
   delete(key: K): boolean {
@@ -105,7 +99,6 @@ export class Layered<K, V> extends MapView<K, V> {
     this.#over = new Map(other.#over);
     this.#gone = new Set(other.#gone);
     this.#size = other.#size;
-    this.#before = other.#before;
   }
 
   /**
@@ -120,32 +113,13 @@ export class Layered<K, V> extends MapView<K, V> {
   /** What changed becomes part of a new ground when it is much, or when something of the ground went and may not have. */
   #settle(whole: boolean): void {
     if (this.#over.size + this.#gone.size < MANY.kept && !(whole && this.#gone.size > 0)) return;
-    if (this.#stepBack()) return;
     if (this.#size >= MANY.kept) {
-      const before = { ground: this.#ground, over: this.#over };
-      const isWhole = this.#gone.size === 0 && this.#ground.size > 0 && this.#over.size < 2 * MANY.kept;
       this.#toGround();
-      if (isWhole) this.#before = before;
       return;
     }
     this.#over = joined(this.#ground, this.#over, this.#gone);
     this.#ground = new Map();
     this.#gone = new Set();
-  }
-
-  /** Has the ground before this one lie there again, where nothing but what came with this one went. */
-  #stepBack(): boolean {
-    if (this.#before === null || this.#gone.size === 0) return false;
-    const { ground, over: last } = this.#before;
-    const over = new Map(last);
-    for (const key of this.#gone) if (ground.has(key) || !over.delete(key)) return false;
-    for (const [key, value] of this.#over) over.set(key, value);
-    if (over.size >= MANY.kept) return false;
-    this.#ground = ground;
-    this.#over = over;
-    this.#gone = new Set();
-    this.#before = null;
-    return true;
   }
 
   /** The values that another map does not hold under the same key. */
