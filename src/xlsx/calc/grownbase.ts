@@ -9,7 +9,7 @@ import { BLANK } from '../formula/values.ts';
 import { filedSpill } from './formulas.ts';
 import { withOthers } from './layeredlist.ts';
 import { Pass, placesOf, worked } from './pass.ts';
-import { readsOf, stands, tellsFormulas } from './readers.ts';
+import { readsOf, tellsFormulas } from './readers.ts';
 import { sheetOf } from './scan.ts';
 import { FILE_ALONE, laidOver } from './state.ts';
 import { typedFormulas } from './typed.ts';
@@ -89,7 +89,7 @@ function leftAlone(
   const found = new Set(pass.reached);
   const differs = new Set(pass.of);
   const isReached = (formula: CalcFormula): boolean =>
-    !left.has(formula) && (found.has(formula) || reached.has(formula)) && stands(state, formula);
+    !left.has(formula) && (found.has(formula) || reached.has(formula));
   // Each comes after those that it reads.
   for (const formula of pass.reached) {
     if (formula.typed || proven.has(formula)) continue;
