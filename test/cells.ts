@@ -71,6 +71,10 @@ export function modelOf(cells: Cells, around: Surroundings = {}): CalcModel {
     },
     stamp: () => 0,
     sheetIndex: name => sheets.indexOf(name.toLowerCase()),
+    sheetsBetween: (from, to) => {
+      const [first, last] = [Number(from), Number(to)].toSorted((a, b) => a - b) as [number, number];
+      return Array.from({ length: last - first + 1 }, (_, at) => first + at);
+    },
     name: name => names.get(name.toLowerCase()) ?? null,
     table: name => tables.find(table => table.displayName.toLowerCase() === name.toLowerCase()) ?? null,
     tableAt: (sheet, row, col) =>

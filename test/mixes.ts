@@ -4,6 +4,7 @@
  */
 
 import { createHash, randomUUID } from 'node:crypto';
+import { writtenPrefix } from '../src/xlsx/formula/sheetprefix.ts';
 import type { PasteItem } from '../src/xlsx/rail/cells/paste.ts';
 import type { RuleWanted } from '../src/xlsx/rail/features/entryrules.ts';
 import { formulasOf } from '../src/xlsx/rail/formularuns.ts';
@@ -448,6 +449,15 @@ const MIX_STEPS: readonly MixStep[] = [
       const { row, col } = somewhere(rail, sheet, random);
       return rail.type(sheet.key, row, col, random.pick(TYPED));
     },
+  },
+  {
+    name: 'runs of sheets',
+    weight: 2,
+    make: onBlock((rail, { key }, { top, left }, random) => {
+      const [from, to] = [random.pick(rail.sheetsNow()), random.pick(rail.sheetsNow())];
+      const cells = random.pick(['B2', '$A$1:C3', 'D:D']);
+      return rail.type(key, top, left, `=SUM(${writtenPrefix(from.name, to.name)}!${cells})`);
+    }),
   },
   {
     name: 'sheets',

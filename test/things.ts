@@ -117,10 +117,20 @@ export function chartHere(
   random: Random,
   kind: string = random.pick([...KINDS.keys()]),
 ): NewThing | null {
+  // As often as not the numbers down the left are days.
+  const days = random.below(2) === 0 ? block.left : null;
   const layout = layoutOf(block, (row, col) => {
     const held = rail.contentAt(key, row, col);
     const holds = held.why === undefined ? held.shown.kind : 's';
-    return holds === 'n' ? 'number' : holds === 's' ? 'text' : holds === 'blank' ? 'empty' : 'other';
+    return holds === 'n'
+      ? col === days
+        ? 'date'
+        : 'number'
+      : holds === 's'
+        ? 'text'
+        : holds === 'blank'
+          ? 'empty'
+          : 'other';
   });
   if (!layout.ok) return null;
   const ids = { ax: [1 + random.below(999), 1000] as const, uid: '0000-4000-8000-000000000002' };

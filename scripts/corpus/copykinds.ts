@@ -53,7 +53,8 @@ const dropDowns = (session: Session): readonly Place[] =>
     const lists = part
       ? railOf(session)
           .rulesNow(part)
-          .filter(({ type, showError }) => type === 'list' && showError)
+          // What a formula chooses may be no list yet, and then takes anything.
+          .filter(({ type, showError, formula1 }) => type === 'list' && showError && !formula1?.includes('('))
       : [];
     return lists
       .slice(0, 5)

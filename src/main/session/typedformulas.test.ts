@@ -35,6 +35,8 @@ test('a formula typed at the number pad begins with its sign, and a phone number
   }
 });
 
+const keysOf = ({ prep }: Session): readonly SheetKey[] => prep.book.sheets.map(({ key, index }) => key ?? index);
+
 test("a run of sheets is added up, and follows its sheets as the file's own formulas do", t => {
   const begun = typedBook(t, { A1: 'Total' });
   for (const [at, name] of ['Jan', 'Feb', 'Mar', 'Notes'].entries()) {
@@ -43,27 +45,35 @@ test("a run of sheets is added up, and follows its sheets as the file's own form
     assert.equal(why(begun.renameSheet(key, name)), null);
     for (const ref of ['B1', 'B2']) assert.equal(why(begun.type(key, cellNamed(ref), ref[1]!)), null);
   }
-  assert.match(why(begun.type(0, cellNamed('C3'), '=SUM(Jan:Mar!B2)')) ?? '', /^Sheets from Jan to Mar were added, /);
-  const made = savedAgain(t, begun);
-  assert.equal(why(made.shiftLines(2, 'row', 5, 1, true)), null);
-  assert.equal(why(made.type(0, cellNamed('C3'), '=SUM(jan:mar!b1:b2)*2')), null);
-  assert.match(why(made.undo(made.changes()[1]!.id)) ?? '', /newest first/);
-  assert.equal(why(made.type(2, cellNamed('B2'), '12')), null);
-  assert.equal(why(made.renameSheet(1, 'January')), null);
-  for (const session of [made, savedAgain(t, made)]) {
-    assert.deepEqual([typedAs(session, 'C3'), shown(session, 'C3')], ['=SUM(January:Mar!B1:B2)*2', '38']);
-    for (const refused of [
-      session.moveSheet(4, 2),
-      session.deleteSheet(2),
-      session.shiftLines(2, 'row', 1, 1, true),
-      session.shiftLines(3, 'col', 9, 1, false),
-    ]) {
-      assert.match(why(refused) ?? '', /adds up the run of sheets/);
+  for (const made of [begun, savedAgain(t, begun)]) {
+    const [total, jan, feb] = keysOf(made);
+    assert.equal(why(made.shiftLines(feb!, 'row', 5, 1, true)), null);
+    assert.equal(why(made.type(total!, cellNamed('C3'), '=SUM(jan:mar!b1:b2)*2')), null);
+    assert.match(why(made.undo(made.changes()[1]!.id)) ?? '', /newest first/);
+    assert.equal(why(made.type(feb!, cellNamed('B2'), '12')), null);
+    assert.equal(why(made.renameSheet(jan!, 'January')), null);
+    for (const session of [made, savedAgain(t, made)]) {
+      const [, , feb, mar, notes] = keysOf(session);
+      assert.deepEqual([typedAs(session, 'C3'), shown(session, 'C3')], ['=SUM(January:Mar!B1:B2)*2', '38']);
+      for (const refused of [
+        session.addSheet(2),
+        session.moveSheet(notes!, 2),
+        session.deleteSheet(feb!),
+        session.shiftLines(feb!, 'row', 1, 1, true),
+        session.shiftLines(mar!, 'col', 9, 1, false),
+      ]) {
+        assert.match(why(refused) ?? '', /adds up the run of sheets/);
+      }
+      assert.equal(why(session.shiftLines(notes!, 'row', 1, 1, true)), null);
+      assert.equal(why(session.type(mar!, cellNamed('B1'), '11')), null);
+      assert.equal(shown(session, 'C3'), '58');
+      for (const _ of [1, 2]) assert.equal(why(session.undo(session.changes()[0]!.id)), null);
+      // Sheets outside of it come and go.
+      assert.equal(why(session.moveSheet(notes!, 0)), null);
+      assert.equal(why(session.addSheet(4)), null);
+      assert.equal(shown(session, 'C3', 1), '38');
+      for (const _ of [1, 2]) assert.equal(why(session.undo(session.changes()[0]!.id)), null);
     }
-    assert.equal(why(session.shiftLines(4, 'row', 1, 1, true)), null);
-    assert.equal(why(session.type(3, cellNamed('B1'), '11')), null);
-    assert.equal(shown(session, 'C3'), '58');
-    for (const _ of [1, 2]) assert.equal(why(session.undo(session.changes()[0]!.id)), null);
   }
 });
 

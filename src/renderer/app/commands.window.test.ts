@@ -72,8 +72,8 @@ test('sheets are added, named, moved, painted and deleted, each with its Undo', 
   await tabsAre(first!);
   await press('.cv-tab-on', { button: 'right' });
   await pick('tab-menu', 'Bring back a sheet…');
-  assert.equal(await run(`document.getElementById('tab-menu').hidden`), true);
-  await pick('fmt-menu', 'Costs');
+  assert.ok(await run(`document.getElementById('tab-menu').getBoundingClientRect().top > innerHeight / 2`), 'at hand');
+  await pick('tab-menu', 'Costs');
   await tabsAre('Costs', first!);
 
   await press('.cv-tab[data-index="1"]', { button: 'right' });
@@ -269,13 +269,15 @@ test('the keys known from Excel go to a cell, put lines round the chosen ones an
   await hands.until(`document.activeElement.textContent === 'Values only'`);
   await keys('Escape');
   // What is not there says what comes nearest.
-  for (const [pressed, ctrl, words] of [
-    ['t', true, 'Tables cannot be made here: sift buttons'],
-    ['e', true, 'There is no Flash Fill here: Split text'],
-    ['h', true, 'Nothing is replaced at once here: Find (Ctrl+F)'],
-    ['F4', false, 'F4 repeats nothing here: Copy look'],
+  for (const [pressed, held, words] of [
+    ['t', { ctrl: true }, 'Tables cannot be made here: sift buttons'],
+    ['e', { ctrl: true }, 'There is no Flash Fill here: Split text'],
+    ['h', { ctrl: true }, 'Nothing is replaced at once here: Find (Ctrl+F)'],
+    ['F4', {}, 'F4 repeats nothing here: Copy look'],
+    ['F7', {}, 'Spelling is not checked here'],
+    ['F3', { shift: true }, 'Functions are found as you type'],
   ] as const) {
-    await key(pressed, { ctrl });
+    await key(pressed, held);
     await says(words);
   }
 });

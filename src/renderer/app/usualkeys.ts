@@ -36,6 +36,9 @@ const SIGNS: ReadonlyMap<string, () => unknown> = new Map([
   ['Ctrl+e', saysOf('There is no Flash Fill here: Split text, on the Tidy tab, parts a column of texts.')],
   ['Ctrl+h', saysOf('Nothing is replaced at once here: Find (Ctrl+F) goes from place to place, to type over each.')],
   ['F4', saysOf("F4 repeats nothing here: Copy look, on the Cells tab, puts a cell's look on others.")],
+  ['F7', saysOf("Spelling is not checked here: a column's sift button lists its texts, each once.")],
+  ['Shift+F3', saysOf('Functions are found as you type: begin with = and the first letters of a name.')],
+  ['Alt+F8', () => act('macros-open')],
 ]);
 
 /** With Ctrl and Shift, by where they lie: Excel's people know them as the figures of that row. */
@@ -77,10 +80,10 @@ export const usualKeysFeature: Feature = {
     const isBeside = key === 'F5' && (target as Element).closest('#find-bar, #fmt-menu') !== null;
     if (!isBeside && (target as Element).matches('input, textarea')) return false;
     const figure = ctrlKey && shiftKey && !altKey ? FIGURES.get(code) : undefined;
-    const sign = shiftKey && !/^[&*~]$/.test(key) ? undefined : SIGNS;
+    const shift = shiftKey && !/^[&*~]$/.test(key) ? 'Shift+' : '';
     // A letter is the same with the capitals locked.
     const letter = /^[A-Z]$/.test(key) ? key.toLowerCase() : key;
-    const does = figure ?? sign?.get(`${ctrlKey ? 'Ctrl+' : ''}${altKey ? 'Alt+' : ''}${letter}`);
+    const does = figure ?? SIGNS.get(`${ctrlKey ? 'Ctrl+' : ''}${altKey ? 'Alt+' : ''}${shift}${letter}`);
     if (does === undefined) return false;
     event.preventDefault();
     void does();

@@ -89,8 +89,13 @@ export class LayeredList<T> implements Iterable<T> {
     const makeAt = (at: number): U | null => (this.below[at] === null ? null : make(this.below[at]!));
     const before = knownBefore(this.below, known);
     if (before === null) {
-      const list = Array.from(this.below, (_, at) => makeAt(at));
-      return { list, count: list.reduce((count, one) => (one === null ? count : count + 1), 0) };
+      const list = new Array<U | null>(this.below.length).fill(null);
+      let count = 0;
+      for (let at = 0; at < list.length; at++) {
+        list[at] = makeAt(at);
+        if (list[at] !== null) count++;
+      }
+      return { list, count };
     }
     let { list, count } = before.had;
     const others = new Map(before.places.map(at => [at, makeAt(at)] as const));

@@ -10,7 +10,7 @@ import type { Area } from '../read/types.ts';
 import { functionsOf, isFileDynamic, subtotals } from './formulas.ts';
 import { formulaText } from './formulatext.ts';
 import { CellGrid } from './grid.ts';
-import { nameAt, sheetIndex, tableAt, tableNamed } from './names.ts';
+import { nameAt, sheetIndex, sheetsBetween, tableAt, tableNamed } from './names.ts';
 import { sheetOf } from './scan.ts';
 import { Unanswered } from './state.ts';
 import type { CalcFormula, CalcSheet, CalcState, StoredValue } from './types.ts';
@@ -93,6 +93,7 @@ export function modelOver(state: CalcState): CalcModel {
     },
     stamp: (sheet, col) => state.laid.values.stamp(sheet, col),
     sheetIndex: name => sheetIndex(state, name),
+    sheetsBetween: (from, to) => sheetsBetween(state, from, to),
     name: (name, sheet) => nameAt(state, name, sheet),
     table: name => tableNamed(state, name),
     tableAt: (sheet, row, col) => tableAt(state, sheet, row, col),

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { cell, type MadeSheets, madeCalc } from '../../../test/calculator.ts';
-import type { Calculator, FormulaInput, RowsOverlay, SheetCell, ValueInput } from './types.ts';
+import type { CalcResult, Calculator, FormulaInput, RowsOverlay, SheetCell, ValueInput } from './types.ts';
 
 /** Three rows of figures, the third of which stands a row further down once one was put in before it. */
 const sheetWith = (third: number): MadeSheets => ({
@@ -24,6 +24,9 @@ const down = {
   cols: { line: (col: number) => col, breaks: [1] },
 };
 const hidden: RowsOverlay = { hidden: (_, row) => row === 1, sifts: () => [] };
+
+/** A result with its cell among what it keeps. */
+const spelt = (result: CalcResult): CalcResult => ({ ...result, ref: result.ref });
 
 test('what values came to goes along with a row put in, and only what may be otherwise is worked out again', () => {
   const before = { A1: 10, A3: 30, F3: 7 };
@@ -54,7 +57,7 @@ test('what values came to goes along with a row put in, and only what may be oth
     moved.goOnFrom(was, { moves: () => down, isAgain, isBack: false });
     const due = [cell('C1'), cell('E4')];
     const results = resultsOf(moved, due, now);
-    assert.deepEqual(results, resultsOf(alone, due, now), what);
+    assert.deepEqual(results.map(spelt), resultsOf(alone, due, now).map(spelt), what);
     assert.equal(
       results.some(result => old.includes(result)),
       isTaken,
@@ -100,7 +103,7 @@ test('so does what typed formulas came to, unless the row has a part in it', () 
   const formulas = texts.map(([ref, text]) => formula(ref.replace('3', '4'), since(text)));
   const due = [cell('C1'), cell('E4')];
   const results = resultsOf(moved, due, values, formulas);
-  const inOrder = (all: typeof results) => all.toSorted((a, b) => a.ref.localeCompare(b.ref));
+  const inOrder = (all: typeof results) => all.map(spelt).toSorted((a, b) => a.ref.localeCompare(b.ref));
   assert.deepEqual(inOrder(results), inOrder(resultsOf(alone, due, values, formulas)));
   assert.deepEqual(
     results.flatMap(result => (old.includes(result) && result.typed ? result.ref : [])),

@@ -4,6 +4,7 @@
  * to be whatever was typed, then or now, and those whose answers were more than values.
  */
 import { functionsThat } from '../formula/functions/index.ts';
+import { cellRef } from '../read/view.ts';
 import { namesReached } from './check.ts';
 import { functionsOf } from './formulas.ts';
 import { readsOf } from './readers.ts';
@@ -78,17 +79,17 @@ export function movedBase(
   const results: CalcResult[] = [];
   const of: CalcFormula[] = [];
   const reached = new Set<CalcFormula>();
-  for (const [at, result] of worked.results.entries()) {
+  for (let at = 0; at < worked.results.length; at++) {
+    const result = worked.results[at]!;
     const isOnlyValue = isValue(result);
     // One typed in is worked out anew unless its answer goes along.
     const formula = !result.typed ? formulaAt(result) : isOnlyValue ? typedAt(worked.of[at]!) : undefined;
     if (formula === undefined) continue;
-    const { sheet, value, was: stored, typed: isTyped } = result;
     const { row, col } = formula;
     if (!isOnlyValue) again.add(formula);
     if (row === result.row && col === result.col) results.push(result);
     else if (!isOnlyValue || result.filed) results.push({ ...result, row, col, ref: formula.ref });
-    else results.push({ sheet, row, col, ref: formula.ref, value, was: stored, typed: isTyped });
+    else results.push(new MovedResult(formula, result));
     of.push(formula);
     if (formula.typed) reached.add(formula);
   }
@@ -97,6 +98,29 @@ export function movedBase(
     if (now !== undefined) reached.add(now);
   }
   return { laid, results, of, reached, typed, again };
+}
+
+/** No more than a value, in another cell. There may be hundreds of thousands: the cell is spelt when somebody asks. */
+class MovedResult implements CalcResult {
+  readonly sheet: SheetCell['sheet'];
+  readonly row: number;
+  readonly col: number;
+  readonly value: CalcResult['value'];
+  readonly was: CalcResult['was'];
+  readonly typed: boolean;
+
+  constructor({ sheet, row, col }: SheetCell, { value, was, typed }: CalcResult) {
+    this.sheet = sheet;
+    this.row = row;
+    this.col = col;
+    this.value = value;
+    this.was = was;
+    this.typed = typed;
+  }
+
+  get ref(): string {
+    return cellRef(this.row, this.col);
+  }
 }
 
 /** Functions that ask where something is, which rows are hidden, or what they read while they are worked out. */

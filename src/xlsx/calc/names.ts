@@ -47,6 +47,23 @@ export function sheetIndex(state: CalcState, name: string): SheetKey {
   return state.sheetNames.get(name.toLowerCase()) ?? -1;
 }
 
+/** A run of sheets from one to another, both among them; null where one of the two stands nowhere. */
+export function sheetsBetween(
+  { options, sheets }: CalcState,
+  from: SheetKey,
+  to: SheetKey,
+): readonly SheetKey[] | null {
+  // A formula that was typed over may name a sheet that is gone since.
+  const asOpened = sheets.map(({ index }) => index);
+  return sheetsFrom(options.order ?? asOpened, from, to) ?? sheetsFrom(asOpened, from, to);
+}
+
+/** The same among sheets in any order. */
+export function sheetsFrom(order: readonly SheetKey[], from: SheetKey, to: SheetKey): readonly SheetKey[] | null {
+  const [first, last] = [order.indexOf(from), order.indexOf(to)].toSorted((a, b) => a - b) as [number, number];
+  return first < 0 ? null : order.slice(first, last + 1);
+}
+
 /** The name local to the sheet, else the workbook's own, else null. */
 export function nameAt(state: CalcState, name: string, scope: SheetKey): ModelName | null {
   const definitions = state.names.get(name.toLowerCase());

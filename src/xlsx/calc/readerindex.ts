@@ -41,11 +41,13 @@ export class ReaderIndex {
   constructor(formulas: readonly CalcFormula[], readsOf: ReadsOf, others: Others | null = null) {
     this.#formulas = formulas;
     this.#others = others;
-    for (const at of others?.changed ?? formulas.keys()) {
+    const fileAt = (at: number): void => {
       const areas = readsOf(formulas[at]!);
       learnAreas(areas.length);
       for (const area of areas) if (!area.placeOnly) this.#file(area, at);
-    }
+    };
+    if (others === null) for (let at = 0; at < formulas.length; at++) fileAt(at);
+    else for (const at of others.changed) fileAt(at);
     for (const { strips, wide } of this.#sheets.values()) {
       for (const list of [wide, ...strips.flat()]) list?.settle();
     }

@@ -186,15 +186,14 @@ test("a table's cells are written as files have them", () => {
   }
 });
 
-test('a run of sheets is written from the left to the right, where each of them stands as it was opened', () => {
+test('a run of sheets is written from the left to the right', () => {
   const names = ['Jan', 'Feb', 'Extra', '1 Mar', 'Apr', 'May'];
-  const sheets = names.map((name, at) => ({ name, opened: name, place: [0, 1, null, 4, 3, 2][at] ?? null }));
-  const [misplaced, changed] = [/^A run of sheets is taken in SUM, /, /^Sheets from Jan to Apr were added, moved /];
+  const sheets = names.map(name => ({ name, opened: name }));
+  const misplaced = /^A run of sheets is taken in SUM, /;
   const cases: readonly (readonly [string, string | RegExp])[] = [
     ['=SUM(feb:jan!b2:b3)', 'SUM(Jan:Feb!B2:B3)'],
     ["=MAX('1 mar:may'!b:b,1)", "MAX('1 Mar:May'!B:B,1)"],
     ['=COUNT(Feb:Feb!A1)', 'COUNT(Feb!A1)'],
-    ['=SUM(Jan:Apr!A1)', changed],
     ['=SUM(Jan:None!A1)', 'There is no sheet called "None" in this workbook.'],
     ...['=Jan:Feb!A1', '=SUM(Jan:Feb!A1*2)', '=SUBTOTAL(9,Jan:Feb!A1)', '=SUM(Jan:Feb!A1#)', '=SUM(Jan:Feb!tax)'].map(
       typed => [typed, misplaced] as const,
@@ -349,7 +348,7 @@ spreadTest('every formula shown as the bar has it and typed again is the text of
     const names = new Map([...namesOf(book)].map(([key, [first]]) => [key, first!.name] as const));
     const tables = new Map(objectsOf(book).tables.map(table => [table.displayName.toLowerCase(), table]));
     const context = {
-      sheets: book.sheets.map(({ name, index }) => ({ name, opened: name, place: index })),
+      sheets: book.sheets.map(({ name }) => ({ name, opened: name })),
       names,
       tables,
     };

@@ -52,8 +52,6 @@ export type FormulaContext = {
     readonly name: string;
     /** Its name when the workbook was opened, or the one it was given when added: what formula text is written with. */
     readonly opened: string;
-    /** Its place then, from 0; null for one that was added. */
-    readonly place?: number | null;
   }[];
   /** From a defined name in lower case to its own spelling. */
   readonly names?: ReadonlyMap<string, string> | undefined;

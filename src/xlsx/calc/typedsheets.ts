@@ -20,22 +20,8 @@ export function typedPrefix({ from, to }: SheetSpan, { sheets, cell }: FormulaCo
     };
   const last = placeOf(to);
   if (last < 0) return { ok: false, why: noSheet(to) };
-  const run = sheets.slice(Math.min(first, last), Math.max(first, last) + 1);
-  const [left, right] = [run[0]!, run.at(-1)!];
-  if (left === right) return { ok: true, found: `${writtenName(left.opened)}!` };
-  return isAsOpened(run)
-    ? { ok: true, found: `${writtenPrefix(left.opened, right.opened)}!` }
-    : {
-        ok: false,
-        why: `Sheets from ${left.name} to ${right.name} were added, moved or deleted since this workbook was opened. Save it, open it again, and type this formula then.`,
-      };
-}
-
-/** Whether these very sheets lay between the same two when the workbook was opened: the calculator goes by that. */
-function isAsOpened(run: FormulaContext['sheets']): boolean {
-  const places = run.map(({ place }) => place ?? -1);
-  const [low, high] = [places[0]!, places.at(-1)!].toSorted((a, b) => a - b) as [number, number];
-  return low >= 0 && run.length === high - low + 1 && places.every(place => place >= low && place <= high);
+  const [left, right] = [sheets[Math.min(first, last)]!, sheets[Math.max(first, last)]!];
+  return { ok: true, found: `${writtenPrefix(left.opened, left === right ? null : right.opened)}!` };
 }
 
 /** Functions that take the cells of a run all together, in Excel as here. Nearly all others come to an error. */

@@ -87,6 +87,8 @@ export type CalcOptions = {
   /** The blocks of a sheet whose sift keeps something back, as the file has them; only whether there are any counts. */
   readonly sifts?: ((sheet: SheetKey) => readonly unknown[]) | undefined;
   readonly extraSheets?: readonly AddedSheet[] | undefined;
+  /** The sheets from the left to the right, where they may stand otherwise than as opened: runs of sheets go by it. */
+  readonly order?: readonly SheetKey[] | undefined;
   /**
    * Given where the answers are not Excel's: then no formula is held to them, and one that cannot be worked out loses its
    * answer, and refuses nothing. These are the cells whose answers are still the file's, since they cannot be.

@@ -188,21 +188,17 @@ function reference(node: RefNode, context: EvalContext): FormulaValue {
   const sheets = node.sheet === null ? context.sheet : sheetsNamed(node.sheet, context);
   if (sheets === null || top < 1 || left < 1 || bottom > MAX_ROW || right > MAX_COL) return REF;
   if (!Array.isArray(sheets)) return refValue([{ sheet: sheets as SheetKey, top, left, bottom, right }]);
-  return refValue((sheets as SheetKey[]).map(sheet => ({ sheet, top, left, bottom, right })));
+  return refValue((sheets as readonly SheetKey[]).map(sheet => ({ sheet, top, left, bottom, right })));
 }
 
 /** One sheet, the sheets of a run, or null where the workbook lacks an end. */
-function sheetsNamed(span: SheetSpan, context: EvalContext): SheetKey | SheetKey[] | null {
-  const from = context.model.sheetIndex(span.from);
+function sheetsNamed(span: SheetSpan, { model }: EvalContext): SheetKey | readonly SheetKey[] | null {
+  const from = model.sheetIndex(span.from);
   if (from === -1) return null;
   if (span.to === null) return from;
-  const to = context.model.sheetIndex(span.to);
+  const to = model.sheetIndex(span.to);
   if (to === -1) return null;
-  if (from === to) return from;
-  if (typeof from !== 'number' || typeof to !== 'number')
-    throw new Unsupported('a run of sheets that ends at a sheet added since the workbook was opened');
-  const first = Math.min(from, to);
-  return Array.from({ length: Math.abs(to - from) + 1 }, (_, i) => first + i);
+  return from === to ? from : model.sheetsBetween(from, to);
 }
 
 function nameValue(node: NameNode, context: EvalContext): FormulaValue {

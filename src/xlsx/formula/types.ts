@@ -267,6 +267,8 @@ export type CalcModel = {
   stamp?(sheet: SheetKey, col: number): number;
   /** -1 for a sheet the workbook does not have. Case is set aside. */
   sheetIndex(name: string): SheetKey;
+  /** The sheets from one to another, both among them; null where one of the two stands nowhere. */
+  sheetsBetween(from: SheetKey, to: SheetKey): readonly SheetKey[] | null;
   /** The name local to that sheet, else the workbook's own, else null. Case is set aside. */
   name(name: string, sheet: SheetKey): ModelName | null;
   table(name: string): TableRecord<SheetKey> | null;

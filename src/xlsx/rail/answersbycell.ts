@@ -33,7 +33,10 @@ export class AnswersByCell<One extends SheetCell> extends MapView<CellKey, Answe
     const known = placesBelow.get(all.below) ?? placesAsBefore(all.below);
     this.#below = known ?? new SheetGrids<number>();
     if (known === undefined) {
-      for (const [at, one] of all.below.entries()) if (one) this.#below.set(one.sheet, one.row, one.col, at);
+      for (let at = 0; at < all.below.length; at++) {
+        const one = all.below[at]!;
+        if (one !== null) this.#below.set(one.sheet, one.row, one.col, at);
+      }
     }
     placesBelow.set(all.below, this.#below);
     for (const one of all.over) this.#over.set(one.sheet, one.row, one.col, one);

@@ -61,7 +61,7 @@ class Recalculated implements RecalculatedFormula {
   }
 }
 
-const formulasBelow = kept(['frame', 'sheets'], (): MadeBelow<MadeList<Recalculated>> => new WeakMap());
+const formulasBelow = kept(['sheets'], (): MadeBelow<MadeList<Recalculated>> => new WeakMap());
 
 /** Every formula not typed here whose answer the standing changes work out. */
 export const recalculated = kept<Formulas>(['values', 'frame', 'sheets'], rail => {
@@ -167,7 +167,8 @@ function placesByPart(below: Below): ReadonlyMap<string, readonly number[]> {
   const known = partsBelow.get(below);
   if (known !== undefined) return known;
   const parts = new Map<string, number[]>();
-  for (const [at, one] of below.entries()) {
+  for (let at = 0; at < below.length; at++) {
+    const one = below[at]!;
     if (one === null) continue;
     const places = parts.get(one.part);
     if (places) places.push(at);

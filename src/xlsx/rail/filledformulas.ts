@@ -18,10 +18,13 @@ export type FilledFormula = CellPlace & { readonly value: FormulaText };
 export const canBeFilled = ({ text, block }: FormulaText): boolean => !block && (isPlain(text) || !isUnread(text));
 
 /** What it says in a cell. */
-export function formulaIn({ value, row, col }: FilledFormula, at: CellPlace): FormulaText {
-  const [down, across] = [at.row - row, at.col - col];
-  return down === 0 && across === 0 ? value : { ...value, text: translateFormula(value.text, down, across).text };
+export function formulaIn(filled: FilledFormula, at: CellPlace): FormulaText {
+  const text = textIn(filled, at);
+  return text === filled.value.text ? filled.value : { ...filled.value, text };
 }
+
+export const textIn = ({ value: { text }, row, col }: FilledFormula, at: CellPlace): string =>
+  at.row === row && at.col === col ? text : translateFormula(text, at.row - row, at.col - col).text;
 
 /** Whether a cell's formula is this one. */
 export function isFilled(filled: FilledFormula, value: FormulaText, at: CellPlace): boolean {
@@ -55,6 +58,8 @@ export class FilledMoves {
   /** What came out between two of them. */
   readonly #known = new Map<number, Moved>();
   readonly #made: FilledFormula[] = [];
+  /** The lines between which the last one asked about lies, and what came out there. */
+  #last: { readonly first: number; readonly past: number; readonly moved: Moved } | null = null;
 
   constructor(filled: FilledFormula, lines: FormulaLines) {
     this.#filled = filled;
@@ -65,10 +70,20 @@ export class FilledMoves {
   /** For a cell, and where it stands then. */
   at(was: CellPlace, now: CellPlace): Moved {
     const line = was[this.#lines.moves.axis];
+    const near = this.near(line);
+    if (near !== null) return near;
     const between = firstNot(this.#breaks.length, at => this.#breaks[at]! <= line);
-    const known = this.#known.get(between) ?? this.#moved(was, now);
-    this.#known.set(between, known);
-    return known;
+    const moved = this.#known.get(between) ?? this.#moved(was, now);
+    this.#known.set(between, moved);
+    const [first = 0, past = Number.POSITIVE_INFINITY] = [this.#breaks[between - 1], this.#breaks[between]];
+    this.#last = { first, past, moved };
+    return moved;
+  }
+
+  /** For a cell on a line near the one last asked about, as most are; null for any other. */
+  near(line: number): Moved | null {
+    const last = this.#last;
+    return last !== null && last.first <= line && line < last.past ? last.moved : null;
   }
 
   #moved(was: CellPlace, now: CellPlace): Moved {

@@ -50,7 +50,7 @@ import type { CellFinding } from '../write/types.ts';
 import { inArea } from './areas.ts';
 import { type FilledFormula, FilledMoves, isFilled } from './filledformulas.ts';
 import { asMoved, heldFrames, letGoOfFrames } from './framesteps.ts';
-import { addedEntries, addedEntry, calcSheetName, copiedParts, partOfSheet } from './identity.ts';
+import { addedEntries, addedEntry, calcSheetName, copiedParts, orderNow, partOfSheet } from './identity.ts';
 import { cellKey, placeKey } from './kinds.ts';
 import { formatsCounted } from './looks/missingformats.ts';
 import { letRest, readsAsOpened, wakeAll } from './restingsheets.ts';
@@ -400,9 +400,13 @@ export const addedSheets = kept<readonly AddedSheet[]>(['sheets'], rail =>
   addedEntries(rail).map(({ sheet, born, part }) => ({ index: sheet, name: born, part, type: 'worksheet' })),
 );
 
-/** What tells one set of sheets added here, and one day, from another. */
+/** What tells one set of sheets added here, and one day, from another; and one order of all, where a formula goes by it. */
 const addedKey = (rail: RailState): string =>
-  [...addedSheets(rail).map(sheet => `${sheet.index}=${sheet.name}`), Object.values(todayOf(rail)).join('-')].join('|');
+  [
+    ...addedSheets(rail).map(sheet => `${sheet.index}=${sheet.name}`),
+    Object.values(todayOf(rail)).join('-'),
+    ...(rail.typedRuns ? orderNow(rail) : []),
+  ].join('|');
 
 /** The calculator over the opened parts. Another is built only when the set of sheets added here or the day changes. */
 export function calculator(rail: RailState): Calculator {
@@ -569,6 +573,7 @@ function calcOptions(rail: RailState, texts: PartTexts): CalcOptions {
     sifts: sheet =>
       onPart(rail, sheet, part => rail.ask.siftedBlocks(rail, part, false, name => original(rail, name).text)),
     extraSheets: addedSheets(rail),
+    order: orderNow(rail),
     left: leftIn(rail, texts),
   };
 }

@@ -5,7 +5,7 @@
  */
 import type { FormulaInput, InputsSince, SheetCell, ValueInput, ValueInputs } from '../calc/types.ts';
 import { BLANK } from '../formula/values.ts';
-import { type FilledFormula, formulaIn } from './filledformulas.ts';
+import { type FilledFormula, textIn } from './filledformulas.ts';
 import { Without } from './overlay.ts';
 import { colOf, type PlainValues, rowOf } from './plainvalues.ts';
 import { keptByGround, type TypedFormula } from './state.ts';
@@ -39,7 +39,7 @@ class FilledInput implements FormulaInput {
   }
 
   get formula(): string {
-    return formulaIn(this.filled, this).text;
+    return textIn(this.filled, this);
   }
 
   get older(): true | undefined {

@@ -115,7 +115,8 @@ export const KINDS: { readonly [K in RailKind]: KindFacts<EntryOf<K>> } = {
   rules: fixed<'rules'>({ key: e => `ru:${e.part}`, ...beside.rules }),
   subtotals: fixed<'subtotals'>({ ...byId('st'), undo: 'own', ...beside.subtotals }),
   shift: fixed<'shift'>({ ...byId('sh'), undo: 'own', feeds: EVERYTHING, ...cells.shift }),
-  'sheet-order': fixed<'sheet-order'>({ key: () => 'so', feeds: ['sheets'], ...apart }),
+  // Formulas add up runs of sheets in their order.
+  'sheet-order': fixed<'sheet-order'>({ key: () => 'so', feeds: ['sheets', 'values'], ...apart }),
   'sheet-name': fixed<'sheet-name'>({ key: bySheet('sn'), feeds: ['sheets'], ...apart }),
   'sheet-add': fixed<'sheet-add'>({
     key: bySheet('sa'),

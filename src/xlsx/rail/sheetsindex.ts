@@ -3,6 +3,7 @@
  * columns, is held against before it is made.
  */
 
+import { sheetsFrom } from '../calc/names.ts';
 import { FACTS } from '../formula/functions/index.ts';
 import { isPlain } from '../formula/plain.ts';
 import type { PartFormulas } from '../formula/reads.ts';
@@ -33,6 +34,8 @@ import {
   everAdded,
   isDeleted,
   isThere,
+  keyOfWritten,
+  orderNow,
   partOfSheet,
   sheetInfo,
   sheetsNow,
@@ -431,21 +434,32 @@ export function readerProblem(rail: RailState, change: SheetChange): string | nu
  * sheet that is `going` do not count.
  */
 export function runChanged(rail: RailState, order: readonly SheetKey[], going: SheetKey | null = null): string | null {
-  const { sheets } = rail.book;
-  if (order.length === sheets.length && order.every((key, at) => key === at)) return null;
-  const changed = ({ from, to }: Run): boolean => {
-    const ends = [from, to].map(name => sheets.findIndex(sheet => sameName(sheet.name, name)));
-    if (ends.includes(-1)) return false;
-    const [low, high] = [Math.min(...ends), Math.max(...ends)];
-    const places = ends.map(end => order.indexOf(end));
-    if (places.includes(-1)) return true;
-    const now = order.slice(Math.min(...places), Math.max(...places) + 1);
-    return now.length !== high - low + 1 || now.some(key => typeof key !== 'number' || key < low || key > high);
-  };
-  for (const { formula, run } of runsRead(rail)) {
-    const { where } = formula;
+  return firstRun(rail, orderNow(rail), order, ({ where }) => {
     const on = where.kind === 'sheet' ? where.sheet : where.kind === 'name' ? where.local : null;
-    if ((going === null || on !== going) && changed(run)) return runSaid(rail, formula, run);
+    return going === null || on !== going;
+  });
+}
+
+/** The first whose run holds other sheets than it was opened with. What was typed here is worked out with those it has. */
+export const runOtherwise = (rail: RailState): string | null => {
+  const opened = rail.book.sheets.map(({ index }) => index);
+  return firstRun(rail, opened, orderNow(rail), ({ where }) => !('typed' in where));
+};
+
+function firstRun(
+  rail: RailState,
+  before: readonly SheetKey[],
+  order: readonly SheetKey[],
+  counts: (formula: BookFormula) => boolean,
+): string | null {
+  if (order.length === before.length && order.every((key, at) => key === before[at])) return null;
+  for (const { formula, run } of runsRead(rail)) {
+    if (!counts(formula)) continue;
+    const ends = [keyOfWritten(rail, run.from), keyOfWritten(rail, run.to)] as const;
+    const [was, now] = [sheetsFrom(before, ...ends), sheetsFrom(order, ...ends)];
+    if (was !== null && (now?.length !== was.length || new Set([...was, ...now]).size > was.length)) {
+      return runSaid(rail, formula, run);
+    }
   }
   return null;
 }

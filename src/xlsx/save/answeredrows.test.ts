@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { ValueEntry } from '../rail/types/entries.ts';
-import type { StyledCell } from '../rail/types/questions.ts';
+import type { AnswerValue, StyledCell } from '../rail/types/questions.ts';
 import { answeredRow } from './answeredrows.ts';
 import type { RecalculatedCell } from './types.ts';
 
@@ -71,5 +71,48 @@ test('a row is right as it stands where each number typed into it stands in plac
       ...(more === undefined ? [] : [{ ref: more, ...entry }]),
     ];
     assert.equal(answeredRow(row(before, formula('2')), after, wanted), right, what);
+  }
+});
+
+test('so it is where formulas were typed that come to numbers, in new cells or over values', () => {
+  const C5 = '<c r="C5" s="4"><f>IF(A5&lt;&gt;1,A5,2)</f><v>8</v></c>';
+  const wanted = { value: { kind: 'f', text: 'IF(A5<>1,A5,2)' } };
+  const look = { exists: false, originalS: null, base: 4 };
+  const eight = { kind: 'n', v: 8 };
+  type Typed = { readonly before?: string; readonly value?: object; readonly look?: object; readonly result?: object };
+  const cases: readonly (readonly [string, string, Typed, boolean])[] = [
+    ['a new cell', C5, {}, true],
+    ['over a value', C5, { before: '<c r="C5" s="4"><v>3</v></c>' }, true],
+    ['over an empty cell', C5, { before: '<c r="C5" s="4"/>' }, true],
+    // Other cells may have had its text.
+    ['over a formula', C5, { before: '<c r="C5" s="4"><f t="shared" ref="C5:C9" si="0">A5</f><v>3</v></c>' }, false],
+    ['another formula', C5.replace(',2)', ',3)'), {}, false],
+    ['another number', C5.replace('>8<', '>9<'), {}, false],
+    ['no number', C5.replace('<v>8</v>', ''), {}, false],
+    ['another format', C5.replace('s="4"', 's="5"'), {}, false],
+    ['a text', C5.replace('s="4"', 's="4" t="str"'), {}, false],
+    ['written as an array', C5.replace('<f>', '<f t="array" ref="C5">'), {}, false],
+    ['a format given to the cell', C5, { look: { ...look, changes: true } }, false],
+    ['an answer that is more', C5, { result: { ...eight, ca: true } }, false],
+    ['an array typed', C5, { value: { ...wanted.value, block: {} } }, false],
+    ['nothing written', '', {}, false],
+  ];
+  for (const [what, cell, typed, right] of cases) {
+    const entry = {
+      ref: 'C5',
+      typed: { value: typed.value ?? wanted.value } as ValueEntry,
+      look: (typed.look ?? look) as StyledCell,
+      result: (typed.result ?? eight) as AnswerValue,
+    };
+    const before = row(A5, typed.before ?? '', '<c r="D5"/>');
+    const after = row(A5, cell, '<c r="D5"/>');
+    assert.equal(answeredRow(before, after, [entry]), right, what);
+    // Its hint takes in the cell, and nothing else of the row changes.
+    assert.equal(answeredRow(before, after.replace('1:3', '1:4'), [entry]), right, `${what}, another hint`);
+    assert.equal(
+      answeredRow(before, after.replace('r="5"', 'r="5" ht="9"'), [entry]),
+      false,
+      `${what}, another height`,
+    );
   }
 });

@@ -162,7 +162,9 @@ function rowsNamed(wants: SheetWants): {
     if (byColumn(inRow.at(-1)!, one) > 0) unordered.add(inRow);
     inRow.push(one);
   };
-  for (const [ref, entry] of wants.values) want(entry.row, { ref, typed: entry, look: wants.looks.get(ref) });
+  for (const [ref, entry] of wants.values) {
+    want(entry.row, { ref, typed: entry, look: wants.looks.get(ref), result: wants.answers.get(ref) });
+  }
   for (const [ref, answer] of wants.recalculated) want(answer.row, { ref, answer });
   for (const inRow of unordered) inRow.sort(byColumn);
   for (const map of [wants.spilled.others, wants.whatIf])

@@ -108,6 +108,10 @@ function typedFormulaMarkup(ref: string, s: number, value: TypedFormula, keep: r
   return cell(ref, s, attrs, keep, answer.kind === 'blank' ? f : f + valueTag(answerText(answer, rich)));
 }
 
+/** Whether a formula's element says nothing but its text, and that as it is. The same formula elsewhere differs in its references. */
+export const isBareFormula = ({ text, cm, cseRef, volatile }: TypedFormula): boolean =>
+  !cm && !cseRef && !volatile && !preserves(text) && encodeFormula(text) === text;
+
 export function spilledMarkup(ref: string, s: number, value: SpilledValue, keep: readonly Attribute[]): string {
   return cell(ref, s, typeMark(value.result), keep, valueTag(answerText(value.result)));
 }

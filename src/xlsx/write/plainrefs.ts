@@ -71,3 +71,28 @@ export function plainTranslated(text: string, dr: number, dc: number): FormulaRe
   });
   return off ? null : now;
 }
+
+/**
+ * A plain formula as all cells of a column read it: its text in pieces, and after each but the last how many rows below the
+ * cell the one lies that is named there.
+ */
+export type ColumnFormula = { readonly pieces: readonly string[]; readonly rows: readonly number[] };
+
+/** Null for a formula that is not plain. */
+export function columnFormula(text: string, row: number): ColumnFormula | null {
+  const pieces: string[] = [];
+  const rows: number[] = [];
+  let copied = 0;
+  const open = (corner: Corner): void => {
+    if (corner.rowFixed) return;
+    pieces.push(text.slice(copied, corner.end - String(corner.row).length));
+    rows.push(corner.row - row);
+    copied = corner.end;
+  };
+  plain.begin(text);
+  while (plain.next()) {
+    open(plain.from);
+    if (plain.block) open(plain.to);
+  }
+  return plain.odd ? null : { pieces: [...pieces, text.slice(copied)], rows };
+}

@@ -1,68 +1,118 @@
 /**
- * A sheet's text with cells written into it as if it had been opened so, and its scan. What stands for as long as a list that
- * was filled down is written into the text once, and every later change goes over it as over the file's own cells.
+ * A sheet's text with formulas written into it as if it had been opened so, and its scan. What stands for as long as a list
+ * that was filled down is written into the text once, and every later change goes over it as over the file's own cells.
  */
+import { blockAround, oneCell } from '../read/areas.ts';
 import { applySplices } from '../read/parts.ts';
 import { rowLike } from '../read/rows.ts';
-import type { RowEntry, ScannedSheet, Splice } from '../read/types.ts';
-import { cellRef } from '../read/view.ts';
-import { cellMarkup } from './cell.ts';
-import { boxOf, dimensionSplice, rowAt } from './place.ts';
+import { colName } from '../read/sheet.ts';
+import type { Area, RowEntry, ScannedSheet, Splice } from '../read/types.ts';
+import { cellRef, MAX_ROW } from '../read/view.ts';
+import { cellMarkup, isBareFormula } from './cell.ts';
+import { dimensionSplice, rowAt } from './place.ts';
+import { type ColumnFormula, columnFormula } from './plainrefs.ts';
+import { translateFormula } from './refshift.ts';
 import { editedRow, withSpans } from './sheet.ts';
 import { hasMarks, knowMarks } from './shiftcells.ts';
-import type { ReplayEdit, WrittenValue } from './types.ts';
+import { numberText } from './splice.ts';
+import { isWide, TextWriter } from './textwriter.ts';
+import type { ReplayEdit, TypedFormula } from './types.ts';
+
+/** A formula that cells of one column share: as the one on a row has it. */
+export type FormulaBelow = { readonly value: TypedFormula; readonly row: number };
+
+/**
+ * Formulas with what they come to, in the order of their cells: as columns, since there may be hundreds of thousands, of which
+ * the engine would have to keep each.
+ */
+export type SettledFormulas = {
+  readonly length: number;
+  readonly rows: Uint32Array;
+  readonly cols: Uint16Array;
+  /** The cells' formats. */
+  readonly formats: Uint32Array;
+  /** The very same for all cells that share it. */
+  readonly formulas: readonly FormulaBelow[];
+  readonly resultAt: (at: number) => NonNullable<TypedFormula['result']>;
+};
 
 type SettledCells = {
   readonly text: string;
   readonly scan: ScannedSheet;
-  /** What could not be written so: in rows that the text has not, or that have nothing in them. */
-  readonly left: readonly ReplayEdit[];
+  /** Those that could not be written so: in rows that the text has not, or that have nothing in them. */
+  readonly left: ReadonlySet<number>;
 };
 
-/** The edits stand in the order of their cells, and each holds a value. Null for a sheet that is not written as Excel does. */
-export function settledCells(text: string, scan: ScannedSheet, edits: readonly ReplayEdit[]): SettledCells | null {
+/** Null for a sheet that is not written as Excel does. */
+export function settledCells(text: string, scan: ScannedSheet, formulas: SettledFormulas): SettledCells | null {
   if (scan.prefix !== '' || hasMarks(text, scan)) return null;
-  const left: ReplayEdit[] = [];
-  const added: { readonly row: number; readonly col: number }[] = [];
-  const splices: Splice[] = [];
-  for (let from = 0, to = 0; from < edits.length; from = to) {
-    const number = edits[from]!.row;
-    while (edits[to]?.row === number) to++;
-    const { row } = rowAt(scan, number);
-    const inRow = edits.slice(from, to);
+  const { length, rows, cols } = formulas;
+  const left = new Set<number>();
+  /** The block that holds all that is put in. */
+  let box: Area | null = null;
+  const changes: RowChange[] = [];
+  for (let from = 0, to = 0; from < length; from = to) {
+    const number = rows[from]!;
+    while (to < length && rows[to] === number) to++;
+    const { row, index } = rowAt(scan, number);
     if (row === null || row.empty) {
-      for (const edit of inRow) left.push(edit);
-      continue;
+      for (let at = from; at < to; at++) left.add(at);
+    } else if (isAfterAll(text, row, cols[from]!)) {
+      const inRow = { top: number, left: cols[from]!, bottom: number, right: cols[to - 1]! };
+      box = box === null ? inRow : blockAround(box, inRow);
+      changes.push({ index, from, to, splices: null });
+    } else {
+      const edits = Array.from({ length: to - from }, (_, at) => editOf(formulas, from + at));
+      const { splices, added } = editedRow(text, row, edits);
+      for (const { col } of added) box = box === null ? oneCell(number, col) : blockAround(box, oneCell(number, col));
+      changes.push({ index, from, to, splices });
     }
-    const change = cellsAfter(text, row, inRow) ?? editedRow(text, row, inRow);
-    for (const splice of change.splices) splices.push(splice);
-    for (const place of change.added) added.push(place);
   }
-  const box = boxOf(added);
+  const { data } = scan;
   const dimension = box && dimensionSplice(text, scan, box);
-  const all = dimension ? [dimension, ...splices] : splices;
-  const now = { text: applySplices(text, all), scan: scanAfter(scan, all, dimension), left };
+  const before = applySplices(text.slice(0, data.start), dimension ? [dimension] : []);
+  const written = (wide: boolean): Pick<SettledCells, 'text' | 'scan'> | null => {
+    const out = new TextWriter({ text, scan, before, more: length * CELL_SIZE }, wide);
+    const rows = rowsInto(out, text, scan, formulas, changes);
+    out.copyTo(data.end);
+    const end = out.length;
+    out.put(text.slice(data.end));
+    if (out.lost) return null;
+    const now = { ...scan, dimension: dimension?.insert ?? scan.dimension, rows, data: { start: before.length, end } };
+    return { text: out.finish(), scan: now };
+  };
+  const now = (written(isWide(text, scan)) ?? written(true))!;
   knowMarks(now.scan, false);
-  return now;
+  return { ...now, left };
+}
+
+/** A row that gets formulas, by its place among the scanned ones. */
+type RowChange = {
+  readonly index: number;
+  /** Those that it gets. */
+  readonly from: number;
+  readonly to: number;
+  /** What changes in it; null where they all come after its own cells. */
+  readonly splices: readonly Splice[] | null;
+};
+
+const editOf = (all: SettledFormulas, at: number): ReplayEdit => {
+  return { row: all.rows[at]!, col: all.cols[at]!, s: all.formats[at]!, value: typedAt(all, at) };
+};
+
+function typedAt({ rows, formulas, resultAt }: SettledFormulas, at: number): TypedFormula {
+  const { value, row } = formulas[at]!;
+  return { ...value, text: translateFormula(value.text, rows[at]! - row, 0).text, result: resultAt(at) };
 }
 
 const CELL = '<c r="';
+/** What most cells with a formula take. */
+const CELL_SIZE = 80;
 
-/** Cells put in after all that a row has, which needs not be read for them; null where others stand there or after them. */
-function cellsAfter(text: string, row: RowEntry, edits: readonly ReplayEdit[]): ReturnType<typeof editedRow> | null {
+/** Whether a row has no cell in a column or after it, which is told without reading it. */
+function isAfterAll(text: string, row: RowEntry, col: number): boolean {
   const last = text.lastIndexOf('<c', row.end - 1);
-  if (last >= row.start && !(text.startsWith(CELL, last) && columnAt(text, last + CELL.length) < edits[0]!.col)) {
-    return null;
-  }
-  let insert = '';
-  for (const { col, s, value } of edits) {
-    if (!value || value.kind === 'blank') return null;
-    insert += cellMarkup(cellRef(row.r, col), s ?? 0, value as WrittenValue);
-  }
-  const splices = [{ at: row.end, end: row.end, insert }];
-  const tag = text.slice(row.tag, row.start);
-  const now = tag.includes('spans') ? withSpans(tag, edits[0]!.col, edits.at(-1)!.col) : tag;
-  return { splices: now === tag ? splices : [{ at: row.tag, end: row.start, insert: now }, ...splices], added: edits };
+  return last < row.start || (text.startsWith(CELL, last) && columnAt(text, last + CELL.length) < col);
 }
 
 /** The column that an address names. */
@@ -72,23 +122,107 @@ function columnAt(text: string, at: number): number {
   return col;
 }
 
-/** The scan of a text in which cells were put into rows. */
-function scanAfter(scan: ScannedSheet, splices: readonly Splice[], dimension: Splice | null): ScannedSheet {
+/** Writes the rows, and answers where they are then. */
+function rowsInto(
+  out: TextWriter,
+  text: string,
+  scan: ScannedSheet,
+  formulas: SettledFormulas,
+  changes: readonly RowChange[],
+): readonly RowEntry[] {
+  const put = formulaWriter(out, formulas);
+  const hinted = hintsOver(text);
   let next = 0;
-  let by = 0;
-  /** Where a place is, once all that begins before it is as it is now. */
-  const moved = (place: number, before = place): number => {
-    for (let splice = splices[next]; splice !== undefined && splice.at < before; splice = splices[++next]) {
-      by += splice.insert.length - (splice.end - splice.at);
+  return scan.rows.map((row, index): RowEntry => {
+    const change = changes[next]?.index === index ? changes[next++] : undefined;
+    if (change === undefined) {
+      const by = out.length - out.cursor;
+      return by === 0 ? row : rowLike(row, row.r, row.tag + by, row.start + by, row.end + by);
     }
-    return place + by;
-  };
-  const start = moved(scan.data.start);
-  const rows = scan.rows.map((row): RowEntry => {
-    // What is put in where the cells begin, or end, is one of them; a row without any may end where the next one begins.
-    const [tag, first] = [moved(row.tag), moved(row.start)];
-    const end = row.empty ? first : moved(row.end, row.end + 1);
-    return tag === row.tag && end === row.end ? row : rowLike(row, row.r, tag, first, end);
+    out.copyTo(row.tag);
+    const tag = out.length;
+    const inRow = change.splices ?? hinted(row, formulas.cols[change.from]!, formulas.cols[change.to - 1]!);
+    const inTag = inRow.filter(({ at }) => at < row.start);
+    for (const splice of inTag) splicedInto(out, splice);
+    out.copyTo(row.start);
+    const start = out.length;
+    for (const splice of inRow.slice(inTag.length)) splicedInto(out, splice);
+    out.copyTo(row.end);
+    if (change.splices === null) for (let at = change.from; at < change.to; at++) put(at);
+    return rowLike(row, row.r, tag, start, out.length);
   });
-  return { ...scan, dimension: dimension?.insert ?? scan.dimension, rows, data: { start, end: moved(scan.data.end) } };
+}
+
+function splicedInto(out: TextWriter, { at, end, insert }: Splice): void {
+  out.copyTo(at);
+  out.put(insert);
+  out.skipTo(end);
+}
+
+/** Rows' hints take in the columns that they get. What follows the rows' numbers is read once for all that say the same. */
+function hintsOver(text: string): (row: RowEntry, left: number, right: number) => readonly Splice[] {
+  const known = new Map<string, string>();
+  let over: readonly [left: number, right: number] = [0, 0];
+  return (row, left, right) => {
+    const tag = text.slice(row.tag, row.start);
+    const at = tag.indexOf('spans');
+    if (at < 0) return NOTHING;
+    if (over[0] !== left || over[1] !== right) {
+      known.clear();
+      over = [left, right];
+    }
+    const hint = tag.slice(at);
+    const now = known.get(hint) ?? withSpans(tag, left, right).slice(at);
+    known.set(hint, now);
+    return now === hint ? NOTHING : [{ at: row.tag + at, end: row.start, insert: now }];
+  };
+}
+
+const NOTHING: readonly Splice[] = [];
+
+/** A formula as it is written into the cells of a column one after another. */
+type Written = {
+  readonly of: FormulaBelow;
+  readonly letters: string;
+  /** Null for one that says more than its text, or is not plain. */
+  readonly plainly: ColumnFormula | null;
+  /** The rows in which all that it reads is on the sheet. */
+  readonly first: number;
+  readonly last: number;
+};
+
+function writtenDown(of: FormulaBelow, col: number): Written {
+  const plainly = isBareFormula(of.value) ? columnFormula(of.value.text, of.row) : null;
+  const rows = plainly?.rows ?? [];
+  return { of, letters: colName(col), plainly, first: 1 - Math.min(0, ...rows), last: MAX_ROW - Math.max(0, ...rows) };
+}
+
+/** Writes cells new. By the hundred thousand, most come to a number and say nothing else: those are written as they are read. */
+function formulaWriter(out: TextWriter, all: SettledFormulas): (at: number) => void {
+  const { rows, cols, formats, formulas, resultAt } = all;
+  const columns = new Map<number, Written>();
+  return at => {
+    const [row, col, s, formula] = [rows[at]!, cols[at]!, formats[at]!, formulas[at]!];
+    const known = columns.get(col);
+    const written = known?.of === formula ? known : writtenDown(formula, col);
+    if (written !== known) columns.set(col, written);
+    const { plainly, letters, first, last } = written;
+    const result = resultAt(at);
+    if (plainly === null || row < first || row > last || result.kind !== 'n' || result.rich || result.ca) {
+      out.put(cellMarkup(cellRef(row, col), s, typedAt(all, at)));
+      return;
+    }
+    out.put(CELL);
+    out.put(letters);
+    out.putNumber(row);
+    out.put(s === 0 ? '"><f>' : `" s="${s}"><f>`);
+    for (let i = 0; i < plainly.rows.length; i++) {
+      out.put(plainly.pieces[i]!);
+      out.putNumber(row + plainly.rows[i]!);
+    }
+    out.put(plainly.pieces.at(-1)!);
+    out.put('</f><v>');
+    out.put(numberText(result.v));
+    out.put('</v></c>');
+  };
 }

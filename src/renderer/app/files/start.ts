@@ -10,7 +10,7 @@ import { $, button, el, icon } from '../elements.ts';
 import { readyForCommand, readyToLeave, tell, tellInTurn } from '../followers.ts';
 import { leftUndone, note, noteAbove, refuse } from '../note.ts';
 import { closeMenu, openMenu } from '../ribbon/menus.ts';
-import { closeTabMenu } from '../sheets/tabmenu.ts';
+import { closeTabMenu, openHiddenSheets } from '../sheets/tabmenu.ts';
 import { state } from '../state.ts';
 import type { ActionData, Feature } from '../types.ts';
 import { plural } from '../words.ts';
@@ -306,11 +306,13 @@ export const startFeature: Feature = {
     },
     'sheet-hide': ({ index = state.sheet }) => (index === null ? undefined : showOrHide(Number(index), 'hidden')),
     'sheet-show-one': ({ index }) => showOrHide(Number(index), 'visible'),
-    'sheet-unhide': () => {
+    'sheet-unhide': ({ index }) => {
       if (state.book === null) return;
       closeTabMenu();
-      if (state.book.sheets.some(sheet => sheet.state === 'hidden')) openMenu('unhide');
-      else {
+      if (state.book.sheets.some(sheet => sheet.state === 'hidden')) {
+        if (index === undefined) openMenu('unhide');
+        else openHiddenSheets(Number(index));
+      } else {
         const isKept = state.book.sheets.some(sheet => sheet.state === 'veryHidden');
         const says = isKept
           ? "What is hidden here is hidden so that only Excel's own code can show it."

@@ -90,8 +90,21 @@ async function openTabPalette(index: number): Promise<void> {
     plain,
     none,
   ];
-  const tab = $('sheet-line').querySelector(`.cv-tab[data-index="${index}"]`);
-  showOver(index, contents, tab ?? $('sheet-tabs'));
+  showOver(index, contents, tabOf(index));
+}
+
+const tabOf = (index: number): Element =>
+  $('sheet-line').querySelector(`.cv-tab[data-index="${index}"]`) ?? $('sheet-tabs');
+
+/** The hidden sheets to bring back, over the tab that they were asked for from. */
+export function openHiddenSheets(index: number): void {
+  const hidden = (state.book?.sheets ?? []).flatMap((sheet, at): Node[] => {
+    if (sheet.state !== 'hidden') return [];
+    const made = button(sheet.name, 'sheet-show-one', { index: at }, 'cv-tab-menu-item');
+    made.role = 'menuitem';
+    return [made];
+  });
+  showOver(index, [el('p', 'cv-fmt-menu-title', 'Bring back'), ...hidden], tabOf(index));
 }
 
 async function paintTab({ index, none, rgb, theme, tint }: ActionData): Promise<void> {

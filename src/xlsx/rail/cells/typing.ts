@@ -15,6 +15,7 @@ import { categoryOf, interpret, REFUSE_SIGN_FORMULA, signFormula } from '../../n
 import { fileValue } from '../../read/cellvalue.ts';
 import { richOfCode } from '../../read/rich.ts';
 import type { Area, CellRecord } from '../../read/types.ts';
+import { runNamed } from '../../write/refshift.ts';
 import { areaRef, blockOf, cellRef, cellsIn, covers, inArea, meets, oneCell, sameArea, wholeKind } from '../areas.ts';
 import { type CellQuestion, cellProblem, check, roundedProblem } from '../checks.ts';
 import { readFrom, runOf } from '../formularuns.ts';
@@ -167,6 +168,7 @@ export function typedEntry(
   const read = copied ? plainly(copied, brought) : readTyped(rail, sheet, row, col, input, options);
   if (!read.ok) return read;
   const { value } = read;
+  if (value.kind === 'f' && value.text.includes('!') && runNamed(value.text, () => true)) rail.typedRuns = true;
   const rounded = value.kind === 'n' || value.kind === 'f' ? roundedProblem(rail) : null;
   if (rounded) return refuse(rounded);
   if (value.kind === 'e' && richOfCode(value.v) !== null) {
@@ -366,7 +368,6 @@ export const formulaContext = kept<FormulaContext>(['sheets', 'frame'], rail => 
     key,
     name,
     opened: orig === null ? (born ?? name) : (rail.book.sheets[orig]?.name ?? name),
-    place: orig,
   }));
   const here = new Set(sheets.map(({ key }) => key));
   const tables = tableNames(objectsNow(rail).tables.filter(({ sheet }) => here.has(sheet)));

@@ -488,7 +488,8 @@ function shiftBackProblem(rail: RailState, entry: ShiftEntry): string | null {
   const isNewer = (id: number, group?: number): boolean => id > entry.id && !together(id, group);
   const plain = plainBelow(rail);
   const readsLines = (one: ValueEntry): boolean => back.some(meets => reads(one, meets));
-  if (plain.someFrom(entry.part, entry, isNewer) || plain.someFormula(isNewer, readsLines)) {
+  const isUnder = plain.newest < entry.id;
+  if (!isUnder && (plain.someFrom(entry.part, entry, isNewer) || plain.someFormula(isNewer, readsLines))) {
     return newestFirst(nameNow(rail, sheet));
   }
   for (const [, top] of besidePlain(rail)) {

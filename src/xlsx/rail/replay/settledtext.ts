@@ -10,8 +10,7 @@ import { placesBetween } from '../../calc/layeredlist.ts';
 import type { SheetCell } from '../../calc/types.ts';
 import { firstNot } from '../../read/ordered.ts';
 import type { ScannedSheet } from '../../read/types.ts';
-import { settledCells } from '../../write/settledcells.ts';
-import type { ReplayEdit, TypedFormula } from '../../write/types.ts';
+import { type FormulaBelow, type SettledFormulas, settledCells } from '../../write/settledcells.ts';
 import { type FilledFormula, formulaIn, isFilled } from '../filledformulas.ts';
 import { base, scanOf } from '../frame.ts';
 import { placeKey } from '../kinds.ts';
@@ -26,13 +25,63 @@ import type { AnswerValue, StyledCell } from '../types/questions.ts';
 import type { RailState, Replay } from '../types/state.ts';
 import { type CellsHere, formatOf } from './ground.ts';
 
-/** The formulas in the text, in the order of their cells. */
-type Written = {
+/** The formulas in the text, in the order of their cells, with what they come to there: by columns, since they are so many. */
+class Written {
+  length = 0;
+  readonly formulas: FilledFormula[];
+  /** Their cells, and past the last of them what comes after any. */
   readonly keys: Float64Array;
-  readonly formulas: readonly FilledFormula[];
-  readonly answers: readonly AnswerValue[];
   readonly formats: Uint32Array;
-};
+  readonly #numbers: Float64Array;
+  /** By place, what is more than a number. */
+  readonly #others = new Map<number, AnswerValue>();
+
+  constructor(most: number) {
+    this.formulas = new Array(most);
+    this.keys = new Float64Array(most + 1).fill(Number.POSITIVE_INFINITY);
+    this.formats = new Uint32Array(most);
+    this.#numbers = new Float64Array(most);
+  }
+
+  add(key: PlaceKey, formula: FilledFormula, format: number, result: AnswerValue): void {
+    const at = this.length++;
+    this.formulas[at] = formula;
+    this.keys[at] = key;
+    this.formats[at] = format;
+    if (result.kind === 'n' && result.ca === undefined) this.#numbers[at] = result.v;
+    else this.#others.set(at, result);
+  }
+
+  resultAt(at: number): AnswerValue {
+    return this.#others.get(at) ?? { kind: 'n', v: this.#numbers[at]! };
+  }
+
+  isResult(at: number, now: AnswerValue | undefined): boolean {
+    if (now === undefined || now.rich) return false;
+    const { kind, v, ca } = this.resultAt(at);
+    return now.kind === kind && Object.is(now.v, v) && now.ca === ca;
+  }
+
+  without(places: ReadonlySet<number>): Written {
+    if (places.size === 0) return this;
+    const left = new Written(this.length - places.size);
+    for (let at = 0; at < this.length; at++) {
+      if (!places.has(at)) left.add(this.keys[at]!, this.formulas[at]!, this.formats[at]!, this.resultAt(at));
+    }
+    return left;
+  }
+
+  /** With others in the place of those in their cells. */
+  with(others: Written): Written {
+    const now = new Written(this.length);
+    let next = 0;
+    for (let at = 0; at < this.length; at++) {
+      const [from, place] = others.keys[next] === this.keys[at] ? [others, next++] : [this, at];
+      now.add(this.keys[at]!, from.formulas[place]!, from.formats[place]!, from.resultAt(place));
+    }
+    return now;
+  }
+}
 
 /** What they were last held to, and which of them are otherwise now. */
 type Seen = {
@@ -76,7 +125,8 @@ export function settledOn(rail: RailState, replay: Replay, part: string, here: A
   const goesOn = seen && (isFresh || seen.answered.size + seen.restyled.size < MANY.written);
   if (had && goesOn) had.seen = seen;
   if (had === null || goesOn) return had!;
-  const made = (had && seen && rewritten(rail, replay, had, seen, here)) ?? settled(rail, replay, part, here, formulas);
+  const made =
+    (had && seen && rewritten(rail, replay, part, here, had, seen)) ?? settled(rail, replay, part, here, formulas);
   known.set(scan, made);
   return made;
 }
@@ -101,16 +151,18 @@ export function* settledSince(
 
 // ---- Made ---------------------------------------------------------------------------------------------------------------------
 
-function settled(
+/** A text with the formulas at some places in it. */
+function formulasPut(
   rail: RailState,
   replay: Replay,
   part: string,
-  { below: { plain }, typed, formula, formatted }: Asked,
+  { below: { plain }, typed, formula }: Asked,
   places: Uint32Array,
-): SettledText | null {
-  const edits: ReplayEdit[] = [];
-  const put: number[] = [];
-  const numbers = new Map<StyleNeed, number>();
+  into: Pick<SettledText, 'text' | 'scan' | 'numbers'>,
+): Omit<SettledText, 'seen'> | null {
+  const all = new Written(places.length);
+  const formulas = new Array<FormulaBelow>(places.length);
+  const numbers = new Map(into.numbers);
   const standing = typedAnswers(rail);
   const filed = formatsAsFiled(rail, part);
   const isTyped = typed.upper.size > 0;
@@ -122,59 +174,84 @@ function settled(
     const alike = plain.alikeAt(place);
     // What later changes made of it goes over the text, and may go again.
     const result = standing.below(alike.sheet, row, col);
-    const value = result && plainly({ sheet: alike.sheet, row, col }, plain.formulaAt(place)!, result);
-    if (!value) continue;
+    if (!result || result.rich) continue;
+    const filled = plain.formulaAt(place)!;
+    const below = plainly({ sheet: alike.sheet, row, col }, filled);
+    if (below === null) continue;
     let s = filed(alike, row, col);
     if (s === null) {
       const cell = typed.lower.get(key)!;
       if (cell.changes && !numbers.has(cell.need)) numbers.set(cell.need, replay.indexOf(cell.need));
       s = formatOf(replay, cell);
     }
-    edits.push({ row, col, s, value });
-    put.push(place);
+    formulas[all.length] = below;
+    all.add(key, filled, s ?? 0, result);
   }
-  const now = settledCells(base(rail, part), scanOf(rail, part), edits);
-  if (now === null) return null;
-  const left = new Set(now.left);
-  const there = [...edits.keys()].filter(at => !left.has(edits[at]!));
-  const has = new Uint8Array(plain.length);
-  for (const at of there) has[put[at]!] = 1;
-  return {
-    text: now.text,
-    scan: now.scan,
-    written: {
-      keys: Float64Array.from(there, at => plain.keyAt(put[at]!)),
-      formulas: there.map(at => plain.formulaAt(put[at]!)!),
-      answers: there.map(at => (edits[at]!.value as TypedFormula).result as AnswerValue),
-      formats: Uint32Array.from(there, at => edits[at]!.s ?? 0),
-    },
-    numbers,
-    seen: {
-      plain,
-      has,
-      answers: standing.all.below,
-      answered: NONE,
-      looks: formatted,
-      lines: linesLook(rail, part),
-      restyled: NONE,
-    },
-  };
+  const { length, keys, formats } = all;
+  const rows = new Uint32Array(length);
+  const cols = new Uint16Array(length);
+  for (let at = 0; at < length; at++) {
+    rows[at] = rowOf(keys[at]!);
+    cols[at] = colOf(keys[at]!);
+  }
+  const resultAt = (at: number) => all.resultAt(at) as ReturnType<SettledFormulas['resultAt']>;
+  const now = settledCells(into.text, into.scan, { length, rows, cols, formats, formulas, resultAt });
+  return now && { text: now.text, scan: now.scan, written: all.without(now.left), numbers };
 }
 
-/** A formula with its answer; null where it fills other cells too, or has a record of its own in the workbook. */
+function settled(rail: RailState, replay: Replay, part: string, here: Asked, places: Uint32Array): SettledText | null {
+  const into = { text: base(rail, part), scan: scanOf(rail, part), numbers: new Map() };
+  const now = formulasPut(rail, replay, part, here, places, into);
+  if (now === null) return null;
+  const { written } = now;
+  const { plain } = here.below;
+  const has = new Uint8Array(plain.length);
+  let next = 0;
+  for (const place of places) {
+    if (written.keys[next] !== plain.keyAt(place)) continue;
+    has[place] = 1;
+    next++;
+  }
+  const answers = typedAnswers(rail).all.below;
+  const looks = { looks: here.formatted, lines: linesLook(rail, part), restyled: NONE };
+  return { ...now, seen: { plain, has, answers, answered: NONE, ...looks } };
+}
+
+/** The text with those in it that came to something else, or look otherwise; null where all of it has to be made anew. */
+function rewritten(
+  rail: RailState,
+  replay: Replay,
+  part: string,
+  here: Asked,
+  had: SettledText,
+  seen: Seen,
+): SettledText | null {
+  const { plain } = seen;
+  const keys = Float64Array.from(new Set([...seen.answered, ...seen.restyled])).sort();
+  // Those typed over since may show again, and stay among the others until then.
+  const over = [...keys].filter(key => here.typed.upper.has(key));
+  const places = Uint32Array.from(keys, key => plain.placeFrom(key));
+  const now = formulasPut(rail, replay, part, here, places, had);
+  if (now === null || now.written.length + over.length < keys.length) return null;
+  return { ...now, written: had.written.with(now.written), seen: { ...seen, answered: new Set(over), restyled: NONE } };
+}
+
+/**
+ * A formula as the file has it in a column; null where it fills other cells too, or has a record of its own in the workbook.
+ */
 function writtenPlainly(
   rail: RailState,
   formula: CellsHere['formula'],
-): (at: SheetCell, filled: FilledFormula, result: AnswerValue) => TypedFormula | null {
+): (at: SheetCell, filled: FilledFormula) => FormulaBelow | null {
   const spills = typedArrays(rail).size + spillsNow(rail).length > 0;
-  const first = new Map<FilledFormula, TypedFormula>();
-  return (at, filled, result) => {
-    const said = formulaIn(filled, at);
-    const known = first.get(filled);
-    const value = known ?? formula(at, said);
-    if (value.kind !== 'f' || value.cm || value.spillRef || result.rich) return null;
-    if (!spills) first.set(filled, value);
-    return { ...value, text: said.text, result: result as TypedFormula['result'] };
+  const columns = new Map<number, { readonly filled: FilledFormula; readonly below: FormulaBelow | null }>();
+  return (at, filled) => {
+    const above = columns.get(at.col);
+    if (above?.filled === filled) return above.below;
+    const value = formula(at, formulaIn(filled, at));
+    const below = value.kind !== 'f' || value.cm || value.spillRef ? null : { value, row: at.row };
+    if (!spills) columns.set(at.col, { filled, below });
+    return below;
   };
 }
 
@@ -198,7 +275,7 @@ function heldTo(
 ): Seen | null {
   const { plain } = here.below;
   const { keys } = written;
-  const isWritten = (key: PlaceKey): boolean => keys[firstNot(keys.length, at => keys[at]! < key)] === key;
+  const isWritten = (key: PlaceKey): boolean => keys[firstNot(written.length, at => keys[at]! < key)] === key;
   for (const [need, number] of numbers) if (replay.indexOf(need) !== number) return null;
   // Typed over with nothing, a cell may go, and its row's hints with it.
   for (const { part: on, row, col, value } of here.since) {
@@ -212,15 +289,15 @@ function heldTo(
   const look = (at: number): void => {
     const key = keys[at]!;
     const { sheet } = plain.alikeAt(plain.placeFrom(key));
-    if (sameAnswer(answers.below(sheet, rowOf(key), colOf(key)), written.answers[at]!)) answered.delete(key);
+    if (written.isResult(at, answers.below(sheet, rowOf(key), colOf(key)))) answered.delete(key);
     else answered.add(key);
   };
   const others = below === seen.answers ? [] : placesBetween(below, seen.answers);
-  if (others === null) for (const at of keys.keys()) look(at);
+  if (others === null) for (let at = 0; at < written.length; at++) look(at);
   for (const place of others ?? []) {
     for (const one of [below[place], seen.answers[place]]) {
       const key = one ? placeKey(part, one.row, one.col) : -1;
-      const at = firstNot(keys.length, at => keys[at]! < key);
+      const at = firstNot(written.length, at => keys[at]! < key);
       if (keys[at] === key) look(at);
     }
   }
@@ -229,7 +306,8 @@ function heldTo(
   let restyled = seen.restyled;
   if (looks !== seen.looks || lines || seen.lines) {
     const now = new Set(restyled);
-    for (const [at, key] of keys.entries()) {
+    for (let at = 0; at < written.length; at++) {
+      const key = keys[at]!;
       const row = rowOf(key);
       if (!lines && !seen.lines && !looks.has(row) && !seen.looks.has(row)) continue;
       const cell = here.typed.lower.get(key);
@@ -241,52 +319,8 @@ function heldTo(
   return { plain, has, answers: answers.all.below, answered, looks, lines, restyled };
 }
 
-/** The text with those in it that came to something else, or look otherwise; null where all of it has to be made anew. */
-function rewritten(
-  rail: RailState,
-  replay: Replay,
-  { text, scan, written, numbers: known }: SettledText,
-  seen: Seen,
-  { typed, formula }: Asked,
-): SettledText | null {
-  const { plain, answered, restyled } = seen;
-  const numbers = new Map(known);
-  const answers = written.answers.slice();
-  const formats = written.formats.slice();
-  const edits: ReplayEdit[] = [];
-  const standing = typedAnswers(rail);
-  const plainly = writtenPlainly(rail, formula);
-  let at = 0;
-  for (const key of Float64Array.from(new Set([...answered, ...restyled])).sort()) {
-    const place = plain.placeFrom(key);
-    const cell = typed.lower.get(key);
-    const here = { sheet: plain.alikeAt(place).sheet, row: rowOf(key), col: colOf(key) };
-    const result = standing.below(here.sheet, here.row, here.col);
-    const value = result && plainly(here, plain.formulaAt(place)!, result);
-    if (!cell || !value) return null;
-    if (cell.changes && !numbers.has(cell.need)) numbers.set(cell.need, replay.indexOf(cell.need));
-    const s = formatOf(replay, cell);
-    edits.push({ row: here.row, col: here.col, s, value });
-    while (written.keys[at]! < key) at++;
-    answers[at] = result;
-    formats[at] = s;
-  }
-  const now = settledCells(text, scan, edits);
-  if (now === null || now.left.length > 0) return null;
-  return {
-    text: now.text,
-    scan: now.scan,
-    written: { ...written, answers, formats },
-    numbers,
-    seen: { ...seen, answered: NONE, restyled: NONE },
-  };
-}
-
-const sameAnswer = (a: AnswerValue | undefined, b: AnswerValue): boolean =>
-  a !== undefined && a.kind === b.kind && Object.is(a.v, b.v) && !a.rich && a.ca === b.ca;
-
 /** Where the formulas stand among other plain values; null where one does not, or many more do. */
-function stillThere({ keys, formulas }: Written, plain: PlainValues, places: Uint32Array): Uint8Array | null {
+function stillThere({ length, keys, formulas }: Written, plain: PlainValues, places: Uint32Array): Uint8Array | null {
   const has = new Uint8Array(plain.length);
   /** Formulas that say the same from every cell. */
   const same = new Map<FilledFormula, FilledFormula>();
@@ -302,5 +336,5 @@ function stillThere({ keys, formulas }: Written, plain: PlainValues, places: Uin
     }
     has[place] = 1;
   }
-  return at < keys.length || places.length - at >= MANY.written ? null : has;
+  return at < length || places.length - at >= MANY.written ? null : has;
 }

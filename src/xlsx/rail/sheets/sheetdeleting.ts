@@ -124,15 +124,22 @@ function openedProblem(rail: RailState, info: SheetInfo): string | null {
     (refers && `${startUpper(refers)} refers to "${name}", so the sheet is left as it is.`) ??
     (part === null ? null : (besideProblem(rail, part, name) ?? heldProblem(rail, part, name)));
   if (problem) return problem;
-  const left = orderNow(rail).filter(other => other !== key);
-  const run = runChanged(rail, left, key);
-  return run ? `${run}, which includes "${name}" — its answer would change.` : null;
+  return runWithout(rail, info);
 }
 
-/** Nothing of the file reads a sheet that was added here. */
+/** A run of sheets that has it between its ends. */
+function runWithout(rail: RailState, { key, name }: SheetInfo): string | null {
+  const left = orderNow(rail).filter(other => other !== key);
+  const run = runChanged(rail, left, key);
+  return run && `${run}, which includes "${name}" — its answer would change.`;
+}
+
+/** Nothing of the file reads a sheet that was added here, but what is typed here may. */
 function addedProblem(rail: RailState, info: SheetInfo): string | null {
   const reader = addedReader(rail, info);
-  return reader && `${reader.words} reads "${info.name}", so the sheet is left as it is. ${reader.first}`;
+  return reader
+    ? `${reader.words} reads "${info.name}", so the sheet is left as it is. ${reader.first}`
+    : runWithout(rail, info);
 }
 
 /** What goes with a sheet, and takes along what only it relates to: by the last word of a relationship's type. */

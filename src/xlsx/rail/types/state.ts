@@ -320,6 +320,8 @@ export type RailState = {
   newSheets: number;
   /** An array formula of the older kind was typed over a block: such blocks are looked for from then on. */
   typedBlocks: boolean;
+  /** A formula that names a run of sheets was put into a cell: what it reads hangs on their order from then on. */
+  typedRuns: boolean;
   /** An error that Excel keeps as a rich value was put into a cell as it is: such are looked for from then on. */
   typedErrors: boolean;
   readonly originals: Map<string, OpenedPart>;
