@@ -233,11 +233,33 @@ const PUT_BACK: Measure = {
   },
 };
 
+/** From a thousand on, what was typed joins what has stood for long: the list, its formulas and its text are gone through. */
+const THOUSANDTH: Measure = {
+  what: 'every 1,000th typed value, after 20,000 were filled down',
+  beside: 'a value between them',
+  promised: { ms: 100 },
+  measure: async () => {
+    const session = openedSession(packed({ Ledger: ledger({ rows: ROWS }) }));
+    COLUMN.fill(session);
+    inQuiet(session);
+    // What other measures left is not cleared away among these.
+    await heldNow();
+    const times: number[] = [];
+    for (let at = 0; at < 1100; at++) {
+      const cell = cellNamed(`${'BCD'[at % 3]}${3 + at * 5}`);
+      times.push(timed(() => answered(session, () => session.type(0, cell, String(at)))));
+      await turn();
+    }
+    return { took: Math.max(...times), unavoidable: middle(times) };
+  },
+};
+
 export const measures: readonly Measure[] = [
   ...after(COLUMN),
   heldAfter(COLUMN),
   ...after(BLOCK),
   heldAfter(BLOCK),
   ...after(WRAPPED),
+  THOUSANDTH,
   PUT_BACK,
 ];

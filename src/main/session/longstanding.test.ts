@@ -14,7 +14,7 @@ import { withMany } from '../../../test/many.ts';
 import { randomFrom } from '../../../test/mixes.ts';
 import { blockNamed, cellNamed } from '../../../test/places.ts';
 import { why } from '../../../test/refusals.ts';
-import { folderFor, madeSession, sessionOver, shown } from '../../../test/session.ts';
+import { bytesOf, folderFor, madeSession, sessionOver, shown } from '../../../test/session.ts';
 
 import { sheetRows, sheetView } from '../sheets/index.ts';
 import type { Session } from './index.ts';
@@ -82,6 +82,34 @@ test('what stands for long comes to the same as what was just done', t => {
       const other = there.findIndex((one, at) => one !== here[at]);
       assert.equal(here[other], there[other], `${seed}: ${steps.join(', ')}`);
       assert.equal(here.length, there.length, `${seed}: ${steps.join(', ')}`);
+    }
+  }
+});
+
+test('a filled column shows what was typed into its list, whenever that came to stand for long, or was taken back', t => {
+  const folder = folderFor(t);
+  const rows = Array.from({ length: 30 }, (_, at) => at + 1);
+  const bytes = bytesOf({ One: Object.fromEntries(rows.map(row => [`A${row}`, row])) });
+  for (let seed = SEED * 1000; seed < SEED * 1000 + MIXES; seed++) {
+    const [usual, few] = [sessionOver(join(folder, 'Same.xlsx'), bytes), sessionOver(join(folder, 'Same.xlsx'), bytes)];
+    const random = randomFrom(seed);
+    const both = (step: (session: Session) => unknown): void => {
+      step(usual);
+      withMany(FEW, () => step(few));
+    };
+    both(one => one.type(0, cellNamed('B1'), '=A1*2+$C$1'));
+    both(one => one.fill(0, blockNamed('B1:B30'), 'down'));
+    for (let at = 0; at < 40; at++) {
+      const [{ length }, row, way] = [usual.changes(), 1 + random.below(30), random.below(20)];
+      const text = random.pick(['=A1*3', '5']);
+      const place = way === 0 ? random.below(length) : 0;
+      if (way < 6 && length > 2) both(one => one.undo(one.changes()[place]!.id));
+      else if (way === 6) both(one => one.redo());
+      else if (way === 7) both(one => one.type(0, cellNamed('C1'), String(at)));
+      else if (way === 8) both(one => one.type(0, cellNamed(`B${row}`), text));
+      else both(one => one.type(0, cellNamed(`A${row}`), String(at)));
+      const [there, here] = [told(usual), withMany(FEW, () => told(few))];
+      assert.deepEqual(here, there, `${seed}, step ${at}`);
     }
   }
 });

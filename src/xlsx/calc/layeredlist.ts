@@ -3,6 +3,34 @@ export type MadeBelow<T> = WeakMap<readonly unknown[], T>;
 
 export type MadeList<T> = { readonly list: readonly (T | null)[]; readonly count: number };
 
+/** How a list differs from the one whose place it took: what was made of that one is made anew at these places alone. */
+type Change = { readonly from: readonly unknown[]; readonly places: readonly number[] };
+
+const changes = new WeakMap<readonly unknown[], Change>();
+
+/** A list with others at some places, or past its end. */
+export function withOthers<T>(list: readonly T[], others: ReadonlyMap<number, T>): readonly T[] {
+  const now = list.slice();
+  for (const [at, one] of others) now[at] = one;
+  // Each holds on to the one before it, and that to no other.
+  changes.delete(list);
+  changes.set(now, { from: list, places: [...others.keys()] });
+  return now;
+}
+
+/** The places at which two lists may differ, where one was made of the other. */
+export function placesBetween(list: readonly unknown[], other: readonly unknown[]): readonly number[] | null {
+  const [since, before] = [changes.get(list), changes.get(other)];
+  return since?.from === other ? since.places : before?.from === list ? before.places : null;
+}
+
+/** What is known of the list that another took the place of, and where they differ. */
+export function knownBefore<T>(list: readonly unknown[], known: MadeBelow<T>): (Change & { readonly had: T }) | null {
+  const change = changes.get(list);
+  const had = change && known.get(change.from);
+  return had === undefined ? null : { ...change!, had };
+}
+
 const NONE: readonly never[] = [];
 const NONE_GONE: ReadonlySet<number> = new Set();
 
@@ -47,20 +75,8 @@ export class LayeredList<T> implements Iterable<T> {
 
   /** What `make` makes of each, null for nothing. */
   made<U>(known: MadeBelow<MadeList<U>>, make: (one: T) => U | null): LayeredList<U> {
-    let below = known.get(this.below);
-    if (below === undefined) {
-      const list = new Array<U | null>(this.below.length).fill(null);
-      let count = 0;
-      for (let at = 0; at < list.length; at++) {
-        const one = this.below[at]!;
-        const made = one === null ? null : make(one);
-        if (made === null) continue;
-        list[at] = made;
-        count++;
-      }
-      below = { list, count };
-      known.set(this.below, below);
-    }
+    const below = known.get(this.below) ?? this.#madeBelow(known, make);
+    known.set(this.below, below);
     const over: U[] = [];
     for (const each of this.over) {
       const one = make(each);
@@ -69,16 +85,37 @@ export class LayeredList<T> implements Iterable<T> {
     return new LayeredList<U>(over, below.list, this.gone, below.count);
   }
 
+  #madeBelow<U>(known: MadeBelow<MadeList<U>>, make: (one: T) => U | null): MadeList<U> {
+    const makeAt = (at: number): U | null => (this.below[at] === null ? null : make(this.below[at]!));
+    const before = knownBefore(this.below, known);
+    if (before === null) {
+      const list = new Array<U | null>(this.below.length).fill(null);
+      let count = 0;
+      for (let at = 0; at < list.length; at++) {
+        list[at] = makeAt(at);
+        if (list[at] !== null) count++;
+      }
+      return { list, count };
+    }
+    let { list, count } = before.had;
+    const others = new Map(before.places.map(at => [at, makeAt(at)] as const));
+    // Mostly such lists have nothing at any of them.
+    if ([...others].every(([at, one]) => one === null && list[at] === null)) return before.had;
+    for (const [at, one] of others) count += Number(one !== null) - Number((list[at] ?? null) !== null);
+    list = withOthers(list, others);
+    return { list, count };
+  }
+
   /** Those that are `wanted`, where few of the many are. */
   few(known: MadeBelow<readonly number[]>, wanted: (one: T) => boolean): readonly T[] {
     let places = known.get(this.below);
     if (places === undefined) {
-      const found: number[] = [];
-      for (let at = 0; at < this.below.length; at++) {
-        const one = this.below[at]!;
-        if (one !== null && wanted(one)) found.push(at);
-      }
-      places = found;
+      const isWanted = (at: number): boolean => this.below[at] !== null && wanted(this.below[at]!);
+      const before = knownBefore(this.below, known);
+      const others = new Set(before?.places);
+      places = before
+        ? [...before.had.filter(at => !others.has(at)), ...before.places.filter(isWanted)].sort((a, b) => a - b)
+        : [...this.below.keys()].filter(isWanted);
       known.set(this.below, places);
     }
     const still = places.filter(at => !this.gone.has(at)).map(at => this.below[at]!);

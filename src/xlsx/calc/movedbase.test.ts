@@ -110,4 +110,12 @@ test('so does what typed formulas came to, unless the row has a part in it', () 
     ['H1', 'I2'],
     'only what stands where it did, and reads nothing that may be otherwise, is the very same',
   );
+  const other = madeCalc(sheetWith(4));
+  other.goOnFrom(was, { moves: () => down, isAgain, isBack: false });
+  const changed = [{ ...cell('A4'), value: 31 }];
+  assert.deepEqual(
+    inOrder(resultsOf(other, due, changed, formulas)),
+    inOrder(resultsOf(alone, due, changed, formulas)),
+    'those that read another value then are worked out again',
+  );
 });

@@ -158,7 +158,7 @@ export function standsInWay(state: CalcState, reader: CalcFormula, { sheet, row,
 
 const TELL_FORMULAS = [...functionsThat(({ tells }) => tells === 'formula')];
 
-function tellsFormulas(formula: CalcFormula): boolean {
+export function tellsFormulas(formula: CalcFormula): boolean {
   const functions = functionsOf(formula);
   return TELL_FORMULAS.some(name => functions.has(name));
 }

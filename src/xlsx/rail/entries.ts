@@ -7,9 +7,9 @@ import { MapView } from '../read/mapview.ts';
 import { Layered } from './layered.ts';
 import { isPlainValue } from './plainvalues.ts';
 import type { EntryKey, RailEntry, ValueEntry } from './types/entries.ts';
-import { valuesGrounded } from './valueground.ts';
+import { unlikeValues, valuesGrounded } from './valueground.ts';
 
-const VALUES = { grounded: valuesGrounded };
+const VALUES = { grounded: valuesGrounded, unlike: unlikeValues };
 
 export class Entries extends MapView<EntryKey, RailEntry> {
   readonly cells: Layered<EntryKey, ValueEntry>;

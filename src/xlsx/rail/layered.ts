@@ -5,6 +5,8 @@ import { MANY } from './many.ts';
 type Grounds<K, V> = {
   /** With what lies over it, and without what went. */
   grounded(ground: ReadonlyMap<K, V>, over: ReadonlyMap<K, V>, gone: ReadonlySet<K>): ReadonlyMap<K, V>;
+  /** The keys under which one may not hold what another does. */
+  unlike(ground: ReadonlyMap<K, V>, other: ReadonlyMap<K, V>): Iterable<K>;
 };
 
 /**
@@ -123,17 +125,18 @@ export class Layered<K, V> extends MapView<K, V> {
   /** The values that another map does not hold under the same key. */
   notIn(other: ReadonlyMap<K, V>, isSame: (a: V, b: V) => boolean = Object.is): V[] {
     const found: V[] = [];
-    const look = (key: K, value: V | undefined): void => {
+    for (const key of other instanceof Layered ? this.#unlike(other) : this.keys()) {
+      const value = this.get(key);
       const there = value === undefined ? undefined : other.get(key);
       if (value !== undefined && (there === undefined || !isSame(value, there))) found.push(value);
-    };
-    const shared = other instanceof Layered && other.#ground === this.#ground ? (other as Layered<K, V>) : null;
-    for (const [key, value] of shared ? this.#over : this) look(key, value);
-    if (shared === null) return found;
-    // Where something else lies over the ground there, what shows here may be the ground's.
-    const others = [...shared.#over.keys(), ...[...shared.#gone].filter(key => !shared.#over.has(key))];
-    for (const key of others) if (!this.#over.has(key)) look(key, this.get(key));
+    }
     return found;
+  }
+
+  /** The keys under which another may not hold the same: the ground shows where something else lies over it there. */
+  #unlike(other: Layered<K, V>): ReadonlySet<K> {
+    const below = this.#ground === other.#ground ? [] : this.#grounds.unlike(this.#ground, other.#ground);
+    return new Set([...below, ...this.#over.keys(), ...other.#over.keys(), ...other.#gone]);
   }
 
   entries(): MapIterator<[K, V]> {
@@ -162,4 +165,4 @@ function joined<K, V>(ground: ReadonlyMap<K, V>, over: Map<K, V>, gone: Readonly
   return all;
 }
 
-const PLAIN = { grounded: joined };
+const PLAIN = { grounded: joined, unlike: <K>(ground: ReadonlyMap<K, unknown>): Iterable<K> => ground.keys() };

@@ -60,6 +60,14 @@ export type ValuesOn = Iterable<ValueEntry> & {
   readonly others: readonly ValueEntry[];
 };
 
+/** The keys under which one ground does not hold what another does. */
+export function* unlikeValues(ground: Values, other: Values): Generator<EntryKey> {
+  yield* plainValues(ground).unlike(plainValues(other));
+  const [here, there] = [otherValues(ground), otherValues(other)];
+  for (const [key, entry] of here) if (there.get(key) !== entry) yield key;
+  for (const key of there.keys()) if (!here.has(key)) yield key;
+}
+
 const othersByPart = new WeakMap<Values, ReadonlyMap<string, readonly ValueEntry[]>>();
 
 export function valuesOn(values: Values, part: string, left: Uint8Array | null = null): ValuesOn {

@@ -7,7 +7,7 @@
 import type { SheetCell } from '../../calc/types.ts';
 import type { Area } from '../../read/types.ts';
 import { areasNamed } from '../../tools/links.ts';
-import { areaRef, blockOf, cellRef, covers, inArea, meets, wholeKind } from '../areas.ts';
+import { areaRef, blockOf, cellRef, cellsIn, covers, eachCellOf, inArea, meets, wholeKind } from '../areas.ts';
 import { BARE, eachFileCell, FORMULA, HOLDS } from '../cellindex.ts';
 import {
   CELL_LOCKED,
@@ -28,7 +28,20 @@ import { MAX_WHOLE_CELLS } from '../looks/formatchecks.ts';
 import { NOT_A_BLOCK, withMerges } from '../looks/joins.ts';
 import { Without } from '../overlay.ts';
 import { recalculation } from '../recalc.ts';
-import { drop, inOrder, keep, kept, nextId, put, putAway, putBack, putValues, refuse, standing } from '../state.ts';
+import {
+  drop,
+  entryAt,
+  inOrder,
+  keep,
+  kept,
+  nextId,
+  put,
+  putAway,
+  putBack,
+  putValues,
+  refuse,
+  standing,
+} from '../state.ts';
 import type {
   Block,
   ClearEntry,
@@ -126,7 +139,7 @@ function clear(rail: RailState, sheet: SheetKey, block: Area): Cleared | Refusal
   const blocked = arrayProblem(rail, part, grown) ?? tableProblem(tables, grown) ?? linkProblem(rail, part, grown);
   if (blocked) return refuse(blocked);
 
-  const inside = inOrder(rail, 'value').filter(entry => entry.part === part && inArea(entry, grown));
+  const inside = typedIn(rail, part, grown);
   const typed = inside.filter(entry => entry.value.kind !== 'blank');
   const found = fileCells(rail, part, grown);
   if (found.count > MAX_WHOLE_CELLS) {
@@ -161,6 +174,19 @@ function clear(rail: RailState, sheet: SheetKey, block: Area): Cleared | Refusal
     return refuse(`${worked.why}. So ${ref} is left as it is.`);
   }
   return { ok: true, entry, area, changed: true, recalculated: worked.count };
+}
+
+/** What was typed into a block. Of a few cells each is looked up: there may be a hundred thousand beside them. */
+function typedIn(rail: RailState, part: string, area: Area): readonly ValueEntry[] {
+  if (cellsIn(area) >= (rail.byKind.get('value')?.size ?? 0)) {
+    return inOrder(rail, 'value').filter(entry => entry.part === part && inArea(entry, area));
+  }
+  const found: ValueEntry[] = [];
+  eachCellOf(area, (row, col) => {
+    const entry = entryAt(rail, 'value', placeKey(part, row, col));
+    if (entry) found.push(entry);
+  });
+  return found;
 }
 
 function sheetClearProblem(rail: RailState, sheet: SheetKey): string | null {

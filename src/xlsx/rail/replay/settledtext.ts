@@ -4,8 +4,9 @@
  * and opened again.
  *
  * It holds for as long as each of them stands in its cell. Those that come to something else since, or look otherwise, are
- * written over it; once they are many it is made anew.
+ * written over it; once they are many they are written into it too.
  */
+import { placesBetween } from '../../calc/layeredlist.ts';
 import type { SheetCell } from '../../calc/types.ts';
 import { firstNot } from '../../read/ordered.ts';
 import type { ScannedSheet } from '../../read/types.ts';
@@ -69,6 +70,17 @@ class Written {
     }
     return left;
   }
+
+  /** With others in the place of those in their cells. */
+  with(others: Written): Written {
+    const now = new Written(this.length);
+    let next = 0;
+    for (let at = 0; at < this.length; at++) {
+      const [from, place] = others.keys[next] === this.keys[at] ? [others, next++] : [this, at];
+      now.add(this.keys[at]!, from.formulas[place]!, from.formats[place]!, from.resultAt(place));
+    }
+    return now;
+  }
 }
 
 /** What they were last held to, and which of them are otherwise now. */
@@ -76,7 +88,7 @@ type Seen = {
   readonly plain: PlainValues;
   /** By place among the plain values, whether the text has its formula. */
   readonly has: Uint8Array;
-  readonly answers: readonly unknown[];
+  readonly answers: readonly (SheetCell | null)[];
   readonly answered: ReadonlySet<PlaceKey>;
   readonly looks: StyledRows;
   /** Whole rows or columns have looks. */
@@ -108,9 +120,13 @@ export function settledOn(rail: RailState, replay: Replay, part: string, here: A
   if (formulas.length < MANY.written || replay.held || partsWith(rail, 'unmerge').has(part)) return null;
   const had = known.get(scan);
   const seen = had && heldTo(rail, replay, part, had, here, formulas);
-  if (had && seen) had.seen = seen;
-  if (had === null || seen) return had!;
-  const made = settled(rail, replay, part, here, formulas);
+  // What has only now come to stand for long is written over it once more: no change has to wait for all at once.
+  const isFresh = had?.seen.plain !== plain;
+  const goesOn = seen && (isFresh || seen.answered.size + seen.restyled.size < MANY.written);
+  if (had && goesOn) had.seen = seen;
+  if (had === null || goesOn) return had!;
+  const made =
+    (had && seen && rewritten(rail, replay, part, here, had, seen)) ?? settled(rail, replay, part, here, formulas);
   known.set(scan, made);
   return made;
 }
@@ -135,16 +151,18 @@ export function* settledSince(
 
 // ---- Made ---------------------------------------------------------------------------------------------------------------------
 
-function settled(
+/** A text with the formulas at some places in it. */
+function formulasPut(
   rail: RailState,
   replay: Replay,
   part: string,
-  { below: { plain }, typed, formula, formatted }: Asked,
+  { below: { plain }, typed, formula }: Asked,
   places: Uint32Array,
-): SettledText | null {
+  into: Pick<SettledText, 'text' | 'scan' | 'numbers'>,
+): Omit<SettledText, 'seen'> | null {
   const all = new Written(places.length);
   const formulas = new Array<FormulaBelow>(places.length);
-  const numbers = new Map<StyleNeed, number>();
+  const numbers = new Map(into.numbers);
   const standing = typedAnswers(rail);
   const filed = formatsAsFiled(rail, part);
   const isTyped = typed.upper.size > 0;
@@ -177,9 +195,16 @@ function settled(
     cols[at] = colOf(keys[at]!);
   }
   const resultAt = (at: number) => all.resultAt(at) as ReturnType<SettledFormulas['resultAt']>;
-  const now = settledCells(base(rail, part), scanOf(rail, part), { length, rows, cols, formats, formulas, resultAt });
+  const now = settledCells(into.text, into.scan, { length, rows, cols, formats, formulas, resultAt });
+  return now && { text: now.text, scan: now.scan, written: all.without(now.left), numbers };
+}
+
+function settled(rail: RailState, replay: Replay, part: string, here: Asked, places: Uint32Array): SettledText | null {
+  const into = { text: base(rail, part), scan: scanOf(rail, part), numbers: new Map() };
+  const now = formulasPut(rail, replay, part, here, places, into);
   if (now === null) return null;
-  const written = all.without(now.left);
+  const { written } = now;
+  const { plain } = here.below;
   const has = new Uint8Array(plain.length);
   let next = 0;
   for (const place of places) {
@@ -187,21 +212,28 @@ function settled(
     has[place] = 1;
     next++;
   }
-  return {
-    text: now.text,
-    scan: now.scan,
-    written,
-    numbers,
-    seen: {
-      plain,
-      has,
-      answers: standing.all.below,
-      answered: NONE,
-      looks: formatted,
-      lines: linesLook(rail, part),
-      restyled: NONE,
-    },
-  };
+  const answers = typedAnswers(rail).all.below;
+  const looks = { looks: here.formatted, lines: linesLook(rail, part), restyled: NONE };
+  return { ...now, seen: { plain, has, answers, answered: NONE, ...looks } };
+}
+
+/** The text with those in it that came to something else, or look otherwise; null where all of it has to be made anew. */
+function rewritten(
+  rail: RailState,
+  replay: Replay,
+  part: string,
+  here: Asked,
+  had: SettledText,
+  seen: Seen,
+): SettledText | null {
+  const { plain } = seen;
+  const keys = Float64Array.from(new Set([...seen.answered, ...seen.restyled])).sort();
+  // Those typed over since may show again, and stay among the others until then.
+  const over = [...keys].filter(key => here.typed.upper.has(key));
+  const places = Uint32Array.from(keys, key => plain.placeFrom(key));
+  const now = formulasPut(rail, replay, part, here, places, had);
+  if (now === null || now.written.length + over.length < keys.length) return null;
+  return { ...now, written: had.written.with(now.written), seen: { ...seen, answered: new Set(over), restyled: NONE } };
 }
 
 /**
@@ -252,13 +284,21 @@ function heldTo(
   const has = plain === seen.plain ? seen.has : stillThere(written, plain, places);
   if (has === null) return null;
   const answers = typedAnswers(rail);
-  const answered = answers.all.below === seen.answers ? seen.answered : new Set<PlaceKey>();
-  if (answers.all.below !== seen.answers) {
-    for (let at = 0; at < written.length; at++) {
-      const key = keys[at]!;
-      const sheet = plain.alikeAt(plain.placeFrom(key)).sheet;
-      const now = answers.below(sheet, rowOf(key), colOf(key));
-      if (!written.isResult(at, now)) (answered as Set<PlaceKey>).add(key);
+  const { below } = answers.all;
+  const answered = new Set(seen.answered);
+  const look = (at: number): void => {
+    const key = keys[at]!;
+    const { sheet } = plain.alikeAt(plain.placeFrom(key));
+    if (written.isResult(at, answers.below(sheet, rowOf(key), colOf(key)))) answered.delete(key);
+    else answered.add(key);
+  };
+  const others = below === seen.answers ? [] : placesBetween(below, seen.answers);
+  if (others === null) for (let at = 0; at < written.length; at++) look(at);
+  for (const place of others ?? []) {
+    for (const one of [below[place], seen.answers[place]]) {
+      const key = one ? placeKey(part, one.row, one.col) : -1;
+      const at = firstNot(written.length, at => keys[at]! < key);
+      if (keys[at] === key) look(at);
     }
   }
   const lines = linesLook(rail, part);
@@ -276,7 +316,6 @@ function heldTo(
     }
     restyled = now;
   }
-  if (answered.size + restyled.size >= MANY.written) return null;
   return { plain, has, answers: answers.all.below, answered, looks, lines, restyled };
 }
 
