@@ -50,6 +50,8 @@ export type Typing = {
   readonly ref: string;
   readonly row: number;
   readonly col: number;
+  /** The column that its row began in, typed with Tab: another sheet may be shown before Enter is pressed. */
+  readonly rowBegan: number;
   /** The text the editor opened with. */
   readonly original: string;
   /** The editor was opened on what the cell holds: put in unchanged, there is nothing to send. */

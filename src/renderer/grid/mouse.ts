@@ -128,11 +128,17 @@ export function listenToMouse(state: GridState, tools: MouseTools): void {
     return x >= geometry.leadW() + screen.width() || y >= geometry.leadH() + screen.height();
   }
 
-  function pointed(phase: 'down' | 'drag', spot: GridSpot): boolean {
+  function pointed(phase: 'down' | 'drag', spot: GridSpot, further = false): boolean {
     if (!options.onPoint || spot.on === 'corner') return false;
-    if (spot.on !== 'cell') return options.onPoint({ phase, ...spot });
+    if (spot.on !== 'cell') return options.onPoint({ phase, ...spot, further });
     const merged = phase === 'down' ? state.mergeAt(spot.row, spot.col) : null;
-    return options.onPoint({ phase, on: 'cell', row: merged?.top ?? spot.row, col: merged?.left ?? spot.col });
+    return options.onPoint({
+      phase,
+      on: 'cell',
+      row: merged?.top ?? spot.row,
+      col: merged?.left ?? spot.col,
+      further,
+    });
   }
 
   function pressHeading(spot: GridSpot, shift: boolean): void {
@@ -171,7 +177,7 @@ export function listenToMouse(state: GridState, tools: MouseTools): void {
       schedule();
       return;
     }
-    if (pointed('down', spot)) {
+    if (pointed('down', spot, event.ctrlKey)) {
       event.preventDefault();
       state.dragging = 'point';
       return;
@@ -208,6 +214,7 @@ export function listenToMouse(state: GridState, tools: MouseTools): void {
       selecting.select(spot.row, spot.col, { reveal: false, extend: event.shiftKey });
       state.dragging = 'cells';
     }
+    if (event.ctrlKey && !event.shiftKey && spot.on !== 'corner') options.onFurther?.();
   }
 
   function onTickBox(row: number, col: number, event: MouseEvent): boolean {

@@ -75,12 +75,15 @@ function pointedInBox({ phase, on, row = 0, col = 0 }: PointRequest): boolean {
 
 /** True when the press was taken: the box keeps the keyboard, and what is chosen stays. */
 export function pointedAt(request: PointRequest): boolean {
-  const { phase, on, row = 0, col = 0 } = request;
+  const { phase, on, row = 0, col = 0, further = false } = request;
   const { editing } = state;
   if (editing === null) return pointedInBox(request);
   const from = editing.pointFrom;
   if (phase === 'down') {
     if (!canPoint()) return false;
+    const box = typingBox();
+    // What is typed lets go of the reference before the comma.
+    if (further && liveIn(editing, box)) typeInto(box, ',', box.selectionEnd);
     const spot = { on, row: row || 1, col: col || 1 };
     editing.pointFrom = spot;
     editing.pointAnchor = spot;

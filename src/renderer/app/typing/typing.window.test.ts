@@ -217,6 +217,16 @@ test('a formula is written with the list, the arrows, the mouse, F4 and another 
   assert.deepEqual(await typed(), ["C5 =SUM($D$1,C3:C4)+'Q1 Sales'!B2"]);
   await hands.until(`__calvora.grid.drawnText().C5 === '10'`);
 
+  // Ctrl takes one more beside the one before, as into a function's arguments.
+  await write('=SUM(');
+  await pressCell(1, 2);
+  await pressCell(2, 2, { ctrl: true });
+  await pressCell(1, 4, { ctrl: true });
+  assert.equal(await text(), '=SUM(B1,B2,D1');
+  await pressCell(3, 2);
+  assert.equal(await text(), '=SUM(B1,B2,B3', 'the next one takes the place of the last');
+  await keys('Escape');
+
   // The box undoes its own typing, pointed references too.
   await write('=1+');
   await pressCell(1, 1);
@@ -226,6 +236,23 @@ test('a formula is written with the list, the arrows, the mouse, F4 and another 
   await keys('Escape');
   await key('z', { ctrl: true });
   await hands.until('__calvora.changes.length === 0');
+});
+
+test('Enter begins the next row where Tab set out from, and over another sheet too', async () => {
+  await open();
+  const { write, keys, pressCell, press } = hands;
+  await pressCell(5, 2);
+  await write('Sold');
+  await keys('Tab');
+  await write('=');
+  await press('.cv-tab[data-index="1"]');
+  await hands.until('__calvora.sheet === 1 && __calvora.sheetView');
+  await pressCell(2, 2);
+  await keys('Enter');
+  await write('Left');
+  await keys('Enter');
+  await hands.until('__calvora.changes.length === 3 && !__calvora.editing');
+  assert.deepEqual(await typed(), ['B5 Sold', "C5 ='Q1 Sales'!B2", 'B6 Left']);
 });
 
 test('a formula begun with its sign takes the cells pressed, and a number typed so is one', async () => {
@@ -296,6 +323,16 @@ test('keys of Excel find their commands, and the bar shows a number in full', as
   await hands.until(`__calvora.range.name === 'B2'`);
   await key('9', { ctrl: true });
   await hands.until(`!__calvora.grid.drawnText().A2`);
+
+  const says = `document.getElementById('edit-note-text').textContent`;
+  await key('c', { ctrl: true });
+  await hands.until('__calvora.copying');
+  await pressCell(6, 2, { ctrl: true });
+  assert.equal(await run(says), '', 'Ctrl is still held from the copying');
+  await keys('Escape');
+  await pressCell(7, 2, { ctrl: true });
+  await hands.until(`${says}.startsWith('One block of cells is chosen at a time here')`);
+  assert.equal(await chosen(), 'B7');
 });
 
 test('the cell and the bar hold one text', async () => {
