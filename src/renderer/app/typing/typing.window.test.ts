@@ -401,6 +401,15 @@ test('quick total offers the numbers above, and totals a block that has room', a
   await key('=', { alt: true });
   await hands.until('__calvora.changes.length === 4');
   assert.deepEqual(new Set(await typed()), new Set(['D2 =SUM(D1)', 'D3 =SUM(D1:D2)', 'E1 =SUM(D1)', 'E2 =SUM(D2)']));
+
+  await pressCell(1, 6);
+  for (const figure of ['7', '=1/0', '8']) {
+    await hands.write(figure);
+    await keys('Enter');
+  }
+  await hands.until('__calvora.changes.length === 7');
+  await key('=', { alt: true });
+  await hands.until(`__calvora.typing?.text === '=SUM(F1:F3)'`);
 });
 
 test('what is typed and pressed while a value is on its way waits for it', async t => {
