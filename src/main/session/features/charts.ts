@@ -62,8 +62,7 @@ function formatProblem(
   { id, code }: { readonly id: number; readonly code: string },
   ref: string,
 ): string | null {
-  // Hours that go on past a day are written in brackets.
-  if (dateOrTime(code).time || /\[[hms]+\]/i.test(code)) {
+  if (dateOrTime(code).time) {
     return `${ref} holds a time. A chart of times is not built yet.`;
   }
   return MONEY_FORMATS.has(id) && !rail.spellsFormat(id)
