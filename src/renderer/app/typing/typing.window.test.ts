@@ -324,6 +324,13 @@ test('keys of Excel find their commands, and the bar shows a number in full', as
   await key('9', { ctrl: true });
   await hands.until(`!__calvora.grid.drawnText().A2`);
 
+  // The older keys for the clipboard.
+  await pressCell(1, 1);
+  await key('Delete', { shift: true });
+  await pressCell(5, 4);
+  await key('Insert', { shift: true });
+  await hands.until(`__calvora.grid.drawnText().D5 === 'Rent' && !__calvora.grid.drawnText().A1`);
+
   const says = `document.getElementById('edit-note-text').textContent`;
   await key('c', { ctrl: true });
   await hands.until('__calvora.copying');
