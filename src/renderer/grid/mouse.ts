@@ -128,17 +128,13 @@ export function listenToMouse(state: GridState, tools: MouseTools): void {
     return x >= geometry.leadW() + screen.width() || y >= geometry.leadH() + screen.height();
   }
 
-  function pointed(phase: 'down' | 'drag', spot: GridSpot, further = false): boolean {
+  function pointed(phase: 'down' | 'drag', spot: GridSpot, event?: MouseEvent): boolean {
     if (!options.onPoint || spot.on === 'corner') return false;
-    if (spot.on !== 'cell') return options.onPoint({ phase, ...spot, further });
+    const held = event?.ctrlKey ? 'ctrl' : event?.shiftKey ? 'shift' : undefined;
+    if (spot.on !== 'cell') return options.onPoint({ phase, ...spot, held });
     const merged = phase === 'down' ? state.mergeAt(spot.row, spot.col) : null;
-    return options.onPoint({
-      phase,
-      on: 'cell',
-      row: merged?.top ?? spot.row,
-      col: merged?.left ?? spot.col,
-      further,
-    });
+    const [row, col] = merged ? [merged.top, merged.left] : [spot.row, spot.col];
+    return options.onPoint({ phase, on: 'cell', row, col, held });
   }
 
   function pressHeading(spot: GridSpot, shift: boolean): void {
@@ -177,7 +173,7 @@ export function listenToMouse(state: GridState, tools: MouseTools): void {
       schedule();
       return;
     }
-    if (pointed('down', spot, event.ctrlKey)) {
+    if (pointed('down', spot, event)) {
       event.preventDefault();
       state.dragging = 'point';
       return;

@@ -86,8 +86,8 @@ export type PointRequest = {
   readonly on: 'cell' | 'row' | 'col';
   readonly row?: number;
   readonly col?: number;
-  /** Ctrl was held as it was pressed: one more, beside those before. */
-  readonly further?: boolean;
+  /** With Ctrl it is one more, beside those before; with Shift the last one goes as far as here. */
+  readonly held?: 'ctrl' | 'shift' | undefined;
 };
 
 export type FillRequest = { readonly from: Area; readonly to: Area };

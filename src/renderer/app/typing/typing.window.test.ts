@@ -225,6 +225,10 @@ test('a formula is written with the list, the arrows, the mouse, F4 and another 
   assert.equal(await text(), '=SUM(B1,B2,D1');
   await pressCell(3, 2);
   assert.equal(await text(), '=SUM(B1,B2,B3', 'the next one takes the place of the last');
+  // Shift takes the last as far as the cell pressed.
+  await pressCell(1, 3, { shift: true });
+  await pressCell(4, 1, { shift: true });
+  assert.equal(await text(), '=SUM(B1,B2,A3:B4');
   await keys('Escape');
 
   // The box undoes its own typing, pointed references too.
