@@ -83,6 +83,22 @@ test('sheets are added, named, moved, painted and deleted, each with its Undo', 
   await key('z', { ctrl: true });
   await hands.until('__calvora.sheets.length === 2');
 
+  // Dragged along the line, a sheet goes where it is dropped.
+  await tabsAre('Costs', first!);
+  const [x, y] = await run<[number, number]>(
+    `(({ left, top }) => [left, top])(document.querySelector('.cv-tab').getBoundingClientRect())`,
+  );
+  const moved = (kind: 'down' | 'move' | 'up', at: number) =>
+    program.window.driver.mouse({ kind, x: x + at, y: y + 9, clicks: 1 });
+  await moved('move', 9);
+  await moved('down', 9);
+  await moved('move', 300);
+  assert.equal(await run(`document.querySelector('[data-drop="after"]').textContent`), first);
+  await moved('up', 300);
+  await tabsAre(first!, 'Costs');
+  await key('z', { ctrl: true });
+  await tabsAre('Costs', first!);
+
   // So does a sheet added here, with what was typed on it.
   await press('#sheet-add');
   await hands.until(`__calvora.sheets.length === 3 && __calvora.sheetView`);
