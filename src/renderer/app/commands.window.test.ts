@@ -518,6 +518,14 @@ test('a look is copied from its own cells wherever their tab goes, and from no o
   await until('__calvora.sheet === 0 && __calvora.sheetView');
   await pressCell(5, 1);
   await until(`__calvora.detail?.ref === 'A5' && __calvora.detail.format.bold`);
+  // Pressed twice it goes on, cell after cell.
+  await press('#copy-look', { clicks: 2 });
+  for (const [at, ref] of ['B5', 'C5'].entries()) {
+    await pressCell(5, at + 2);
+    await until(`__calvora.detail?.ref === '${ref}' && __calvora.detail.format.bold`);
+  }
+  await hands.key('Escape');
+  await until(`document.getElementById('copy-look').ariaPressed === 'false'`);
   await pressCell(2, 2);
   await press('#copy-look');
   program.window.send('qor:menu-action', { action: 'lines-rows-insert' });
