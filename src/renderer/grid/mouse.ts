@@ -198,6 +198,7 @@ export function listenToMouse(state: GridState, tools: MouseTools): void {
       return;
     }
     takeFocus();
+    const before = selecting.range();
     if (spot.on === 'corner') {
       selecting.chooseWhole('all');
     } else if (spot.on !== 'cell') {
@@ -210,7 +211,8 @@ export function listenToMouse(state: GridState, tools: MouseTools): void {
       selecting.select(spot.row, spot.col, { reveal: false, extend: event.shiftKey });
       state.dragging = 'cells';
     }
-    if (event.ctrlKey && !event.shiftKey && spot.on !== 'corner') options.onFurther?.();
+    const isFurther = event.ctrlKey && !event.shiftKey && spot.on !== 'corner';
+    if (isFurther && !sameArea(before, selecting.range())) options.onFurther?.();
   }
 
   function onTickBox(row: number, col: number, event: MouseEvent): boolean {
