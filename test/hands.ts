@@ -37,13 +37,13 @@ export function handsOn(driver: WindowDriver) {
   }
 
   type Point = readonly [x: number, y: number];
-  type How = { readonly clicks?: number; readonly button?: 'right'; readonly shift?: boolean };
+  type How = { readonly clicks?: number; readonly button?: 'right'; readonly shift?: boolean; readonly ctrl?: boolean };
 
-  async function pressAt([x, y]: Point, { clicks = 1, button }: How = {}): Promise<void> {
+  async function pressAt([x, y]: Point, { clicks = 1, ...held }: How = {}): Promise<void> {
     await driver.mouse({ kind: 'move', x, y });
     for (let at = 1; at <= clicks; at++) {
-      await driver.mouse({ kind: 'down', x, y, clicks: at, button });
-      await driver.mouse({ kind: 'up', x, y, clicks: at, button });
+      await driver.mouse({ kind: 'down', x, y, clicks: at, ...held });
+      await driver.mouse({ kind: 'up', x, y, clicks: at, ...held });
     }
   }
 

@@ -287,6 +287,19 @@ test('keys of somebody who types on through a question that the mouse answers ar
   assert.match(told, /^typedpast \d+$/);
 });
 
+test('keys typed on as a question comes up are told of, also when it was read before it was answered', async () => {
+  const typing = setInterval(() => window.driver.strike({ key: 'x' }), 20);
+  const asked = window.showMessage(QUESTION);
+  await window.driver.dialog();
+  await pause(100);
+  clearInterval(typing);
+  await pause(400);
+  await press('Enter');
+  assert.equal(await asked, QUESTION.defaultButton);
+  await settled();
+  assert.match((await run('told.join()')) as string, /^typedpast [1-9]\d*$/);
+});
+
 test('keys that the browser brings to nobody are told of', async () => {
   await click('go');
   await run('box.focus(); busy(true)');

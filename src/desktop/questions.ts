@@ -6,7 +6,15 @@ import { mkdir, readdir, stat } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { basename, dirname, extname, isAbsolute, join, parse, resolve } from 'node:path';
 import type { Command } from './commands.ts';
-import type { CoverCommands, CoverMessage, FileRow, FolderView, PickerView, PlaceView } from './page/messages.ts';
+import type {
+  CoverCommands,
+  CoverMessage,
+  FileRow,
+  FolderView,
+  PickerView,
+  PlaceView,
+  TypedOn,
+} from './page/messages.ts';
 import { findPlaces } from './places.ts';
 import type {
   FileFilter,
@@ -47,8 +55,8 @@ export interface Keyboard {
   take(): Promise<unknown>;
   /** Every key goes to the box that has been shown. */
   taken(): Promise<unknown>;
-  /** With `typesOn` somebody typed through all that was asked, and has not looked up yet. */
-  giveBack(typesOn: boolean): Promise<unknown>;
+  /** `typedOn` is what was typed through the last that was asked. */
+  giveBack(typedOn: TypedOn | null): Promise<unknown>;
 }
 
 export function makeQuestions(command: Command<CoverCommands>, keyboard: Keyboard): Questions {
@@ -75,8 +83,8 @@ export function makeQuestions(command: Command<CoverCommands>, keyboard: Keyboar
         const at = open.findIndex(one => one.id === id);
         if (at < 0) return;
         open.splice(at, 1);
-        const typesOn = (await command('closeDialog', id)) === true;
-        if (open.length === 0) await keyboard.giveBack(typesOn);
+        const typedOn = (await command('closeDialog', id)) as TypedOn | null;
+        if (open.length === 0) await keyboard.giveBack(typedOn);
         resolve(answer);
       };
       const { show, shown, hear } = begin(id, settle);

@@ -80,9 +80,9 @@ async function furnish(
   const keyboard: Keyboard = {
     take: () => tellPage(() => guest.command('holdKeys', true)),
     taken: () => tellPage(() => guest.command('awaitKeyboard', false)),
-    giveBack: typesOn =>
+    giveBack: typedOn =>
       tellPage(async () => {
-        await guest.command('holdKeys', false, typesOn);
+        await guest.command('holdKeys', false, typedOn);
         await guest.command('awaitKeyboard', true);
       }),
   };

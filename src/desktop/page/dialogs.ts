@@ -1,7 +1,7 @@
 // Message boxes and file pickers. Each is modal: the page waits underneath, and gets its focus back.
 
 import type { MessageBox, PasswordBox } from '../types.ts';
-import type { CoverMessage, FileRow, FolderView, PickerView } from './messages.ts';
+import type { CoverMessage, FileRow, FolderView, PickerView, TypedOn } from './messages.ts';
 import type { Surface } from './surface.ts';
 
 export interface Dialogs {
@@ -11,7 +11,7 @@ export interface Dialogs {
   showPicker(id: number, picker: PickerView, folder: FolderView): void;
   showFolder(id: number, folder: FolderView): void;
   showProblem(id: number, problem: string): void;
-  closeDialog(id: number): boolean;
+  closeDialog(id: number): TypedOn;
   /** A key pressed while a dialog is open. */
   press(event: KeyboardEvent): void;
 }
@@ -34,8 +34,11 @@ export function makeDialogs(surface: Surface<CoverMessage>): Dialogs {
   const IN_ONE_GO = 300;
   /** When a question came up over somebody who may be typing, or the last key came that was not for it; null once it is seen. */
   let typedOn: number | null = null;
-  /** Whether such a key has come. */
+  /** Whether such a key came last, and how many there were. */
   let goesOn = false;
+  let keys = 0;
+  /** Alone they ask for nothing. */
+  const SILENT = /^(Control|Shift|Alt|Meta|AltGraph|CapsLock|NumLock|ScrollLock)$/;
   const isTypedOn = () => typedOn !== null && performance.now() - typedOn < IN_ONE_GO;
   const find = (id: number) => shown.find(one => one.id === id);
 
@@ -47,6 +50,7 @@ export function makeDialogs(surface: Surface<CoverMessage>): Dialogs {
     shown.push(one);
     typedOn = null;
     goesOn = false;
+    keys = 0;
     one.dialog.showModal();
   };
 
@@ -339,17 +343,18 @@ export function makeDialogs(surface: Surface<CoverMessage>): Dialogs {
     showProblem: (id, problem) => find(id)?.showProblem?.(problem),
     closeDialog: id => {
       const one = find(id);
-      if (!one) return false;
+      if (!one) return { keys: 0, goesOn: false };
       shown.splice(shown.indexOf(one), 1);
       one.dialog.close();
       one.dialog.remove();
       // Settles at once that the page may be used again.
       host.getBoundingClientRect();
-      return goesOn && isTypedOn();
+      return { keys, goesOn: goesOn && isTypedOn() };
     },
     press: event => {
       goesOn = event.key !== 'Escape' && isTypedOn();
       typedOn = goesOn ? performance.now() : null;
+      if (goesOn && !SILENT.test(event.key)) keys++;
       if (goesOn) event.preventDefault();
       else shown.at(-1)?.press(event);
     },

@@ -190,12 +190,12 @@ export function makeGuard(
   let pasted: ReturnType<GroundCommands['takePaste']> = Promise.resolve({ text: '', html: '' });
 
   return {
-    holdKeys: async (on, typesOn = false) => {
+    holdKeys: async (on, typedOn) => {
       altAlone = false;
       // A modal box takes the focus of what lies under it.
       if (on && !isHeld) focused = document.activeElement as HTMLElement | null;
       isHeld = on;
-      presses.hold(on, typesOn);
+      presses.hold(on, typedOn);
       if (on || !focused || focused === document.body) return;
       // The browser tells this process a moment later than the box's that the box has gone.
       await soon(() => {

@@ -52,6 +52,13 @@ export type Press =
       readonly modifiers: number;
     };
 
+/** The keys of somebody who began to type before a question came up, and did not see it: they are for nothing. */
+export type TypedOn = {
+  readonly keys: number;
+  /** Nobody has looked up yet. */
+  readonly goesOn: boolean;
+};
+
 /** A menu without its functions, which do not cross. */
 export type MenuView = readonly MenuEntryView[];
 
@@ -112,8 +119,7 @@ export interface CoverCommands {
   showFolder(id: number, folder: FolderView): void;
   /** A sentence under the picker's name field. */
   showProblem(id: number, problem: string): void;
-  /** Answers whether somebody types on who began before the dialog came up. */
-  closeDialog(id: number): boolean;
+  closeDialog(id: number): TypedOn;
   /** What the system shows as the window's title. */
   setTitle(title: string): void;
   /** From now on the window closes without asking. */
@@ -139,10 +145,9 @@ export interface GroundCommands {
   setMenu(menu: MenuView): void;
   /**
    * While a question is asked above the page, no key reaches it, whatever it does to get the keyboard. Afterwards what had
-   * the focus has it again when this settles; with `typesOn` the keys of somebody who began before the question are for nothing
-   * until a pause.
+   * the focus has it again when this settles, and the page is told of `typedOn`, once there is a pause.
    */
-  holdKeys(on: boolean, typesOn?: boolean): Promise<void>;
+  holdKeys(on: boolean, typedOn?: TypedOn | null): Promise<void>;
   /** Settles when the keyboard is in the page, or out of it; a window that is not in front is not waited for. */
   awaitKeyboard(here: boolean): Promise<void>;
   /** Whether the person has just pressed something that nothing has been let out for yet. */

@@ -1,9 +1,12 @@
-// Keys of somebody who typed on through a question, and has not looked up since it was answered with the mouse. What they were
-// meant for may be gone, and what the answer brought has not been seen: they are for nothing until a pause.
+// Keys of somebody who typed on as a question came up, and maybe has not looked up since it was answered with the mouse. What
+// they were meant for may be gone, and what the answer brought has not been seen: they are for nothing until a pause, and told
+// of then.
+
+import type { TypedOn } from './messages.ts';
 
 interface Unawares {
-  /** A question has been answered, and somebody types on. */
-  readonly begin: () => void;
+  /** A question has been answered that somebody typed through. */
+  readonly begin: (typedOn: TypedOn) => void;
   /** Whether the key is one of these. */
   readonly takes: (event: KeyboardEvent) => boolean;
   readonly end: () => void;
@@ -33,7 +36,11 @@ export function makeUnawares(tell: (keys: number) => void): Unawares {
   };
 
   return {
-    begin: () => goOn(performance.now()),
+    begin: typedOn => {
+      keys = typedOn.keys;
+      if (typedOn.goesOn) goOn(performance.now());
+      else end();
+    },
     takes: ({ key, timeStamp }) => {
       if (last === null) return false;
       if (key === 'Escape' || timeStamp - last >= IN_ONE_GO) {

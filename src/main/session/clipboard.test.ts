@@ -440,8 +440,17 @@ test('fills, the fill handle and blocks dragged', t => {
     pasted: 'H1:I1',
   });
   assert.deepEqual([formula(session, 'I1'), shown(session, 'A1')], ['=H1*2', '1']);
-  assert.partialDeepStrictEqual(session.drag(0, blockNamed('A1'), blockNamed('J9')), { ok: true, pasted: 'J9' });
+  assert.partialDeepStrictEqual(session.drag(0, blockNamed('A1'), blockNamed('J9')), {
+    ok: true,
+    pasted: 'J9',
+    said: null,
+  });
   assert.deepEqual([formula(session, 'B1'), session.changes()[0]?.what], ['=J9*2', 'Moved here from A1']);
+  // Only what it did not hold itself is gone.
+  assert.partialDeepStrictEqual(session.drag(0, blockNamed('A2:A4'), blockNamed('A3')), {
+    said: 'What A5 held is written over. Undo brings it back.',
+  });
+  assert.partialDeepStrictEqual(session.drag(0, blockNamed('A3:A4'), blockNamed('A2')), { said: null });
 });
 
 test('a formula that names its own sheet goes on reading it from another, and names a copy of the sheet on that', t => {

@@ -13,8 +13,9 @@ import type { StyleNeed } from '../../xlsx/rail/types/entries.ts';
 import { areaText, oneCell } from '../../xlsx/read/areas.ts';
 import type { Area, CellPlace } from '../../xlsx/read/types.ts';
 import { dateOrTime, extendLine, type FillStart, formsSeries, type Lone } from '../../xlsx/tools/fill.ts';
-import type { CellsCopied } from '../../xlsx/tools/rulecells.ts';
-import { objectsNow } from '../sheets/index.ts';
+import { type CellsCopied, without } from '../../xlsx/tools/rulecells.ts';
+import { firstFilledIn, objectsNow } from '../sheets/index.ts';
+import { positionOf } from './addresses.ts';
 import { shownAnswer } from './byhand.ts';
 import { type PasteAnswer, pasteCopy, pasteCut } from './clipboard.ts';
 import {
@@ -297,7 +298,23 @@ function drag(
   const whole = wholeOf(area);
   if (whole === 'sheet') return refused('The whole sheet cannot be dragged. Choose the cells on it instead.');
   const [block, to] = [{ key, area, whole }, oneCell(top, left)];
-  return copy ? pasteCopy(session, block, key, to, 'all', { keepCopy: false }) : pasteCut(session, block, key, to);
+  const over = heldUnder(session, key, area, {
+    top,
+    left,
+    bottom: top + heightOf(area) - 1,
+    right: left + widthOf(area) - 1,
+  });
+  const answer = copy
+    ? pasteCopy(session, block, key, to, 'all', { keepCopy: false })
+    : pasteCut(session, block, key, to);
+  return answer.ok ? { ...answer, said: [answer.said, over].filter(Boolean).join(' ') || null } : answer;
+}
+
+/** Said where a dragged block lands on cells that hold something: a hand slips, and nobody is asked. */
+function heldUnder(session: SessionState, key: SheetKey, block: Area, to: Area): string | null {
+  const index = positionOf(session, key);
+  const over = without(to, block).find(piece => firstFilledIn(session.prep, index, piece) !== null);
+  return over ? `What ${areaText(over)} held is written over. Undo brings it back.` : null;
 }
 
 // ---- Looks --------------------------------------------------------------------------------------------------------------------------

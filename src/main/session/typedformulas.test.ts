@@ -2,7 +2,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { savedAgain, tabledBook, typedBook } from '../../../test/everyday.ts';
-import { cellNamed } from '../../../test/places.ts';
+import { blockNamed, cellNamed } from '../../../test/places.ts';
 import { why } from '../../../test/refusals.ts';
 import { shown } from '../../../test/session.ts';
 import { REFUSE_SIGN_FORMULA } from '../../xlsx/numbers/typing.ts';
@@ -132,4 +132,12 @@ test("a typed formula names a table and its columns, and follows the table as th
     does(session.type(second, cellNamed('A2'), '=ROWS(Sales)'));
     does(session.undo(session.changes()[0]!.id));
   }
+});
+
+test('what lies between two times of day is a time, and hours past a day are dragged on by hours', t => {
+  const session = typedBook(t, { A1: '8:00', B1: '16:30', C1: '=B1-A1', A2: '7:00' });
+  assert.equal(shown(session, 'C1'), '8:30');
+  assert.equal(why(session.format(0, blockNamed('A2'), 'numFmtCode', '[h]:mm')), null);
+  assert.equal(why(session.autofill(0, blockNamed('A2'), blockNamed('A2:A4'))), null);
+  assert.deepEqual([shown(session, 'A3'), shown(session, 'A4')], ['8:00', '9:00']);
 });

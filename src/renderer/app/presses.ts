@@ -30,7 +30,7 @@ function comeBack({ detail }: MouseEvent): void {
 /** What the window tells of presses that it let go by itself. */
 const LEFT_OUT = {
   pressesleftout: 'while a workbook was being opened.',
-  typedpast: 'after the question, because you typed on without a pause.',
+  typedpast: 'after the question came up, because you typed on without a pause.',
   pressesunheard: 'on the way. Look over what you typed last.',
 };
 

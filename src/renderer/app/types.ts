@@ -50,6 +50,8 @@ export type Typing = {
   readonly ref: string;
   readonly row: number;
   readonly col: number;
+  /** The column that its row began in, typed with Tab: another sheet may be shown before Enter is pressed. */
+  readonly rowBegan: number;
   /** The text the editor opened with. */
   readonly original: string;
   /** The editor was opened on what the cell holds: put in unchanged, there is nothing to send. */
@@ -92,6 +94,15 @@ type TypingCheck = {
 /** A cell kept in view: its sheet by that one's own id, and its row and column wherever they moved. */
 export type WatchedPlace = { readonly sheet: string; readonly row: Line; readonly col: Line };
 
+type LookFrom = {
+  readonly sheetId: string | null;
+  readonly ref: string;
+  readonly lines: string;
+  /** When the button was pressed: pressed twice, it stays down. */
+  readonly at: number;
+  readonly stays: boolean;
+};
+
 export type PageState = {
   /** Null on the start screen. */
   book: ShownBook | null;
@@ -126,7 +137,7 @@ export type PageState = {
   chooseAfter: number | null;
   copying: Copying | null;
   /** The look being copied comes from here, as long as no row or column has moved since. */
-  lookFrom: { readonly sheetId: string | null; readonly ref: string; readonly lines: string } | null;
+  lookFrom: LookFrom | null;
   find: {
     readonly query: string;
     readonly hits: readonly FindHit[];

@@ -54,6 +54,15 @@ const FIGURES: ReadonlyMap<string, () => unknown> = new Map([
   ['Digit0', () => act('cols-show')],
 ]);
 
+let furtherSaid = false;
+
+/** Ctrl may still be held from the copying: the cells pressed then are where the copy goes. */
+function sayFurther(): void {
+  if (furtherSaid || state.copying !== null) return;
+  note('One block of cells is chosen at a time here: those before are let go. Change one block after the other.');
+  furtherSaid = true;
+}
+
 const timeTyped = (now = new Date()): string => `${now.getHours()}:${String(now.getMinutes()).padStart(2, '0')}`;
 
 /** Types today's date, or the time, where the caret stands or into the chosen cell; false where neither is. */
@@ -67,6 +76,7 @@ function typeNow(isTime: boolean): boolean {
 }
 
 export const usualKeysFeature: Feature = {
+  grid: { onFurther: sayFurther },
   wholeKey: event => {
     const { code, ctrlKey, altKey, shiftKey, target } = event;
     const key = figureKey(event);

@@ -513,6 +513,7 @@ export function create(host: HTMLElement, options: GridOptions = {}): Grid {
     },
     move: selecting.move,
     advance: selecting.advance,
+    rowBegan: selecting.rowBegan,
     chooseBlock: selecting.chooseBlock,
     chooseWhole: selecting.chooseWhole,
     chooseAll: selecting.chooseAll,

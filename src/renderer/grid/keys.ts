@@ -225,6 +225,8 @@ export function makeKeys(state: GridState, tools: KeyTools) {
   /** Does what a key asks for; false for a key that is not the grid's. */
   return function pressKey(press: Press): boolean {
     if (state.view === null) return false;
+    // The browser cuts with it, as with Ctrl+X.
+    if (press.key === 'Delete' && press.shift && !press.ctrl && !press.alt) return false;
     if (thingKey(press) || endKey(press)) return true;
     if (press.key === ' ' && spaceKey(press)) return true;
     if (press.ctrl && ctrlKey(press)) return true;

@@ -128,11 +128,13 @@ export function listenToMouse(state: GridState, tools: MouseTools): void {
     return x >= geometry.leadW() + screen.width() || y >= geometry.leadH() + screen.height();
   }
 
-  function pointed(phase: 'down' | 'drag', spot: GridSpot): boolean {
+  function pointed(phase: 'down' | 'drag', spot: GridSpot, event?: MouseEvent): boolean {
     if (!options.onPoint || spot.on === 'corner') return false;
-    if (spot.on !== 'cell') return options.onPoint({ phase, ...spot });
+    const held = event?.ctrlKey ? 'ctrl' : event?.shiftKey ? 'shift' : undefined;
+    if (spot.on !== 'cell') return options.onPoint({ phase, ...spot, held });
     const merged = phase === 'down' ? state.mergeAt(spot.row, spot.col) : null;
-    return options.onPoint({ phase, on: 'cell', row: merged?.top ?? spot.row, col: merged?.left ?? spot.col });
+    const [row, col] = merged ? [merged.top, merged.left] : [spot.row, spot.col];
+    return options.onPoint({ phase, on: 'cell', row, col, held });
   }
 
   function pressHeading(spot: GridSpot, shift: boolean): void {
@@ -171,7 +173,7 @@ export function listenToMouse(state: GridState, tools: MouseTools): void {
       schedule();
       return;
     }
-    if (pointed('down', spot)) {
+    if (pointed('down', spot, event)) {
       event.preventDefault();
       state.dragging = 'point';
       return;
@@ -196,6 +198,7 @@ export function listenToMouse(state: GridState, tools: MouseTools): void {
       return;
     }
     takeFocus();
+    const before = selecting.range();
     if (spot.on === 'corner') {
       selecting.chooseWhole('all');
     } else if (spot.on !== 'cell') {
@@ -208,6 +211,8 @@ export function listenToMouse(state: GridState, tools: MouseTools): void {
       selecting.select(spot.row, spot.col, { reveal: false, extend: event.shiftKey });
       state.dragging = 'cells';
     }
+    const isFurther = event.ctrlKey && !event.shiftKey && spot.on !== 'corner';
+    if (isFurther && !sameArea(before, selecting.range())) options.onFurther?.();
   }
 
   function onTickBox(row: number, col: number, event: MouseEvent): boolean {

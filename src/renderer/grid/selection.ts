@@ -305,10 +305,12 @@ export function makeSelection(state: GridState, tools: SelectionTools) {
     return !isHidden(row, state.nRows, Y) && !isHidden(col, state.nCols, X);
   }
 
-  function advance(dr: number, dc: number): void {
+  /** The column of the first cell of the row that is being typed with Tab; the active cell's own where none is. */
+  const rowBegan = (): number => (tabbed?.to === state.sel ? Math.min(tabbed.from, state.sel.col) : state.sel.col);
+
+  function advance(dr: number, dc: number, from = rowBegan()): void {
     const block = range();
     if (isLone(block)) {
-      const from = tabbed?.to === state.sel ? Math.min(tabbed.from, state.sel.col) : state.sel.col;
       // Enter ends a row typed with Tab: the next one begins under its first cell.
       if (dr > 0) state.sel = { row: state.sel.row, col: from };
       move(dr, dc);
@@ -420,6 +422,7 @@ export function makeSelection(state: GridState, tools: SelectionTools) {
     stepOver,
     move,
     turnPage,
+    rowBegan,
     advance,
     jumpTo,
     lastCell,

@@ -86,6 +86,8 @@ export type PointRequest = {
   readonly on: 'cell' | 'row' | 'col';
   readonly row?: number;
   readonly col?: number;
+  /** With Ctrl it is one more, beside those before; with Shift the last one goes as far as here. */
+  readonly held?: 'ctrl' | 'shift' | undefined;
 };
 
 export type FillRequest = { readonly from: Area; readonly to: Area };
@@ -143,6 +145,8 @@ export type GridOptions = {
   readonly onKey?: (request: KeyRequest) => void;
   /** True when the press was taken for a formula; the selection then stays where it is. */
   readonly onPoint?: (request: PointRequest) => boolean;
+  /** Cells were chosen with Ctrl held, beside those before, which are let go all the same. */
+  readonly onFurther?: () => void;
   readonly onFill?: (request: FillRequest) => void;
   readonly onMove?: (request: MoveRequest) => void;
   readonly onOutline?: (request: OutlineRequest) => void;
@@ -289,8 +293,9 @@ export type Grid = {
   /** A block, whole lines too, with its active cell anywhere in it; nothing is scrolled. */
   readonly chooseBlock: (block: Area, active: Place) => void;
   readonly move: (dr: number, dc: number, how?: { readonly extend?: boolean }) => void;
-  /** Enter and Tab: inside a block the active cell moves within it. */
-  readonly advance: (dr: number, dc: number) => void;
+  /** Enter and Tab: inside a block the active cell moves within it. A row typed with Tab began in the column `from`. */
+  readonly advance: (dr: number, dc: number, from?: number) => void;
+  readonly rowBegan: () => number;
   readonly chooseWhole: (kind: 'cols' | 'rows' | 'all', a?: number | null, b?: number | null, how?: WholeHow) => void;
   /** Ctrl+A: the data round the active cell, then every cell. */
   readonly chooseAll: () => Promise<void>;

@@ -8,6 +8,7 @@ test('a General cell takes the format its formula brings', () => {
     [1, { id: 10, date: false }],
     [2, { id: 14, date: true }],
     [3, { id: 0, date: false }],
+    [4, { id: 20, date: false }],
   ]);
   const cases: readonly (readonly [string, number | null])[] = [
     ['A1', 10],
@@ -15,6 +16,8 @@ test('a General cell takes the format its formula brings', () => {
     ['A2+1', 14],
     ['1+A3+A2', 14],
     ['A2-A2', null],
+    ['A4-A4-A4', 20],
+    ['A2-A4', 14],
     ['A1*A1', null],
     ['-A2', null],
     ['-PV(1,2,3)', 8],

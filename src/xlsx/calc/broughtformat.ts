@@ -2,6 +2,7 @@
 import { FACTS } from '../formula/functions/index.ts';
 import type { FnNode, FormulaNode, FunctionFacts, RefNode, StructNode } from '../formula/types.ts';
 
+/** `date`: it shows a day. What lies between two days is a number, and between two times of day a time. */
 export type BroughtFormat = { readonly id: number; readonly date: boolean };
 
 type Brought = BroughtFormat & { readonly money?: boolean };
@@ -9,7 +10,7 @@ type Brought = BroughtFormat & { readonly money?: boolean };
 const BRINGS: Readonly<Record<NonNullable<FunctionFacts['brings']>, Brought>> = {
   money: { id: 8, date: false, money: true },
   date: { id: 14, date: true },
-  time: { id: 18, date: true },
+  time: { id: 18, date: false },
 };
 
 /** The built-in number format Excel gives a General cell for its formula, or null. */

@@ -159,6 +159,8 @@ test('a number format shows a date, a time, both or neither', () => {
     'd-mmm-yy': 'date',
     '[Red]h:mm': 'time',
     'mm:ss': 'time',
+    '[h]:mm': 'time',
+    '[mm]': 'time',
     '0 "days"': '',
     '0;d': '',
   };

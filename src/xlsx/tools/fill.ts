@@ -370,9 +370,10 @@ export function formsSeries(values: readonly FillValue[]): boolean {
 
 /** What a number format shows, by its code. */
 export function dateOrTime(code: string): Required<Pick<FillStart, 'date' | 'time' | 'months'>> {
-  const bare = code.replace(/"[^"]*"|\\[\s\S]|\[[^\]]*\]/g, '');
+  // Hours, minutes and seconds that go on past a day are written in brackets, as colours and languages are.
+  const bare = code.replace(/"[^"]*"|\\[\s\S]|\[(?!(?:h+|m+|s+)\])[^\]]*\]/gi, '');
   const [first = ''] = bare.split(';');
-  const time = /[hs]/i.test(first);
+  const time = /[hs]|\[m/i.test(first);
   const months = /m/i.test(first) && /y/i.test(first) && !/d/i.test(first) && !time;
   return { date: /[dy]/i.test(first) || (/m/i.test(first) && !time), time, months };
 }

@@ -215,19 +215,29 @@ function changeEdgeRows(row: number, to: RowsChange): void {
 
 // --- The look copied from cell to cell -----------------------------------------------------------------------------
 
+/** Two presses this near each other, in milliseconds, are one double-click. */
+const DOUBLE = 500;
+
 function endCopyLook(): void {
   state.lookFrom = null;
   $('copy-look').ariaPressed = 'false';
 }
 
 function startCopyLook(): void {
-  if (state.lookFrom !== null) {
+  const { lookFrom } = state;
+  if (lookFrom !== null && !lookFrom.stays && performance.now() - lookFrom.at < DOUBLE) {
+    state.lookFrom = { ...lookFrom, stays: true };
+    note('The look goes on all cells that you choose now. Escape stops.');
+    return;
+  }
+  if (lookFrom !== null) {
     endCopyLook();
     note(null);
     return;
   }
   if (!formattable() || !cellsChosen()) return;
-  state.lookFrom = { sheetId: state.sheetId, ref: gridOf().range().ref, lines: linesMark(state.changes) };
+  const chosen = { sheetId: state.sheetId, ref: gridOf().range().ref, lines: linesMark(state.changes) };
+  state.lookFrom = { ...chosen, at: performance.now(), stays: false };
   $('copy-look').ariaPressed = 'true';
   note('Choose the cells the look goes on. Escape stops.');
   focusGrid();
@@ -236,9 +246,10 @@ function startCopyLook(): void {
 async function putLook(): Promise<void> {
   const { book: shown, lookFrom } = state;
   if (shown === null || lookFrom === null || state.sheetView === null) return;
-  endCopyLook();
+  if (!lookFrom.stays) endCopyLook();
   const from = shown.sheets.findIndex(({ id }) => id === lookFrom.sheetId);
   if (from < 0 || lookFrom.lines !== linesMark(state.changes)) {
+    endCopyLook();
     refuse('The cells that the look comes from have moved or gone since. Copy it again.');
     return;
   }

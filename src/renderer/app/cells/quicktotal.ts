@@ -27,13 +27,16 @@ async function kindsIn(book: ShownBook, sheet: number, first: number, last: numb
   return (row, col) => rows.get(row)?.find(([at]) => at === col)?.[3] ?? 'blank';
 }
 
+/** An error stands where a number should: a total that stopped under it would look right, and lack what is above it. */
+const isFigure = (kind: Cell[3]): boolean => kind === 'number' || kind === 'error';
+
 /** The numbers that end just above a cell. */
 async function numbersAbove(book: ShownBook, sheet: number, row: number, col: number): Promise<Area | null> {
   let top = row;
   for (let goOn = true; goOn && top > 1; ) {
     const from = Math.max(1, top - STRIDE);
     const kindAt = await kindsIn(book, sheet, from, top - 1);
-    while (top > from && kindAt(top - 1, col) === 'number') top -= 1;
+    while (top > from && isFigure(kindAt(top - 1, col))) top -= 1;
     goOn = top === from;
   }
   return top < row ? { top, left: col, bottom: row - 1, right: col } : null;
@@ -43,7 +46,7 @@ async function numbersAbove(book: ShownBook, sheet: number, row: number, col: nu
 async function numbersBefore(book: ShownBook, sheet: number, row: number, col: number): Promise<Area | null> {
   const kindAt = await kindsIn(book, sheet, row, row);
   let left = col;
-  while (left > 1 && kindAt(row, left - 1) === 'number') left -= 1;
+  while (left > 1 && isFigure(kindAt(row, left - 1))) left -= 1;
   return left < col ? { top: row, left, bottom: row, right: col - 1 } : null;
 }
 

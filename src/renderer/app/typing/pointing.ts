@@ -58,14 +58,17 @@ function blockOf(a: Spot, b: Place): PointedBlock {
   return a.on === 'row' ? { whole: 'rows', top, bottom } : { top, left, bottom, right };
 }
 
-/** Where a drag began whose cells go into a box of a menu. */
-let boxFrom: Spot | null = null;
+const kindOf = ({ whole }: PointedBlock): Spot['on'] => (whole === 'cols' ? 'col' : whole === 'rows' ? 'row' : 'cell');
+
+/** Where the cells in a box of a menu begin, and that box. */
+let boxFrom: (Spot & { readonly box: HTMLInputElement }) | null = null;
 
 /** The same for a box that takes cells: they take the place of what it holds. */
-function pointedInBox({ phase, on, row = 0, col = 0 }: PointRequest): boolean {
+function pointedInBox({ phase, on, row = 0, col = 0, held }: PointRequest): boolean {
   const box = cellsBoxNow();
   const name = state.sheetId === state.menuSheet ? null : state.book?.sheets[state.sheet ?? -1]?.name;
-  if (phase === 'down') boxFrom = box && { on, row: row || 1, col: col || 1 };
+  const goesOn = held === 'shift' && boxFrom?.box === box && boxFrom?.on === on && box?.value !== '';
+  if (phase === 'down' && !goesOn) boxFrom = box && { box, on, row: row || 1, col: col || 1 };
   if (box === null || boxFrom === null) return false;
   if (boxFrom.on === 'cell' && on !== 'cell') return true;
   const block = blockOf(boxFrom, { row: row || boxFrom.row, col: col || boxFrom.col });
@@ -75,17 +78,23 @@ function pointedInBox({ phase, on, row = 0, col = 0 }: PointRequest): boolean {
 
 /** True when the press was taken: the box keeps the keyboard, and what is chosen stays. */
 export function pointedAt(request: PointRequest): boolean {
-  const { phase, on, row = 0, col = 0 } = request;
+  const { phase, on, row = 0, col = 0, held } = request;
   const { editing } = state;
   if (editing === null) return pointedInBox(request);
   const from = editing.pointFrom;
   if (phase === 'down') {
     if (!canPoint()) return false;
+    const box = typingBox();
+    const live = liveIn(editing, box);
+    // What is typed lets go of the reference before the comma.
+    if (held === 'ctrl' && live) typeInto(box, ',', box.selectionEnd);
     const spot = { on, row: row || 1, col: col || 1 };
-    editing.pointFrom = spot;
-    editing.pointAnchor = spot;
+    const goesOn = held === 'shift' && live !== null && kindOf(live.block) === on;
+    const begin = goesOn && editing.pointAnchor ? { ...editing.pointAnchor, on } : spot;
+    editing.pointFrom = begin;
+    editing.pointAnchor = begin;
     editing.pointFar = spot;
-    putPointed(blockOf(spot, spot));
+    putPointed(blockOf(begin, spot));
   } else if (from !== null && !(from.on === 'cell' && on !== 'cell')) {
     const far = { row: row || from.row, col: col || from.col };
     editing.pointFar = far;

@@ -64,6 +64,7 @@ function openEditor(kind: Typing['kind'], text: string, opening: Opening = {}): 
     ref,
     row,
     col,
+    rowBegan: grid.rowBegan(),
     original: text,
     own: opening.own === true,
     look: grid.lookAt(row, col),
@@ -184,14 +185,19 @@ function closeEditor(): void {
 }
 
 /** Back to the cell typed into, and on from it; a person who has gone elsewhere since stays there. */
-async function leaveCell({ sheet, row, col }: Typing, dr: number, dc: number, within: boolean): Promise<void> {
+async function leaveCell(
+  { sheet, row, col, rowBegan }: Typing,
+  dr: number,
+  dc: number,
+  within: boolean,
+): Promise<void> {
   const isVisible = state.book?.sheets[sheet]?.state === 'visible';
   if (state.sheet !== sheet && isVisible) await showSheet(sheet, { keep: { row, col } });
   if (state.sheet !== sheet || state.sheetView === null) return;
   const grid = gridOf();
   const at = grid.selected();
   if ((dr !== 0 || dc !== 0) && at.row === row && at.col === col) {
-    if (within) grid.advance(dr, dc);
+    if (within) grid.advance(dr, dc, rowBegan);
     else grid.move(dr, dc);
   }
 }

@@ -217,6 +217,20 @@ test('a formula is written with the list, the arrows, the mouse, F4 and another 
   assert.deepEqual(await typed(), ["C5 =SUM($D$1,C3:C4)+'Q1 Sales'!B2"]);
   await hands.until(`__calvora.grid.drawnText().C5 === '10'`);
 
+  // Ctrl takes one more beside the one before, as into a function's arguments.
+  await write('=SUM(');
+  await pressCell(1, 2);
+  await pressCell(2, 2, { ctrl: true });
+  await pressCell(1, 4, { ctrl: true });
+  assert.equal(await text(), '=SUM(B1,B2,D1');
+  await pressCell(3, 2);
+  assert.equal(await text(), '=SUM(B1,B2,B3', 'the next one takes the place of the last');
+  // Shift takes the last as far as the cell pressed.
+  await pressCell(1, 3, { shift: true });
+  await pressCell(4, 1, { shift: true });
+  assert.equal(await text(), '=SUM(B1,B2,A3:B4');
+  await keys('Escape');
+
   // The box undoes its own typing, pointed references too.
   await write('=1+');
   await pressCell(1, 1);
@@ -226,6 +240,23 @@ test('a formula is written with the list, the arrows, the mouse, F4 and another 
   await keys('Escape');
   await key('z', { ctrl: true });
   await hands.until('__calvora.changes.length === 0');
+});
+
+test('Enter begins the next row where Tab set out from, and over another sheet too', async () => {
+  await open();
+  const { write, keys, pressCell, press } = hands;
+  await pressCell(5, 2);
+  await write('Sold');
+  await keys('Tab');
+  await write('=');
+  await press('.cv-tab[data-index="1"]');
+  await hands.until('__calvora.sheet === 1 && __calvora.sheetView');
+  await pressCell(2, 2);
+  await keys('Enter');
+  await write('Left');
+  await keys('Enter');
+  await hands.until('__calvora.changes.length === 3 && !__calvora.editing');
+  assert.deepEqual(await typed(), ['B5 Sold', "C5 ='Q1 Sales'!B2", 'B6 Left']);
 });
 
 test('a formula begun with its sign takes the cells pressed, and a number typed so is one', async () => {
@@ -296,6 +327,23 @@ test('keys of Excel find their commands, and the bar shows a number in full', as
   await hands.until(`__calvora.range.name === 'B2'`);
   await key('9', { ctrl: true });
   await hands.until(`!__calvora.grid.drawnText().A2`);
+
+  // The older keys for the clipboard.
+  await pressCell(1, 1);
+  await key('Delete', { shift: true });
+  await pressCell(5, 4);
+  await key('Insert', { shift: true });
+  await hands.until(`__calvora.grid.drawnText().D5 === 'Rent' && !__calvora.grid.drawnText().A1`);
+
+  const says = `document.getElementById('edit-note-text').textContent`;
+  await key('c', { ctrl: true });
+  await hands.until('__calvora.copying');
+  await pressCell(6, 2, { ctrl: true });
+  assert.equal(await run(says), '', 'Ctrl is still held from the copying');
+  await keys('Escape');
+  await pressCell(7, 2, { ctrl: true });
+  await hands.until(`${says}.startsWith('One block of cells is chosen at a time here')`);
+  assert.equal(await chosen(), 'B7');
 });
 
 test('the cell and the bar hold one text', async () => {
@@ -364,6 +412,15 @@ test('quick total offers the numbers above, and totals a block that has room', a
   await key('=', { alt: true });
   await hands.until('__calvora.changes.length === 4');
   assert.deepEqual(new Set(await typed()), new Set(['D2 =SUM(D1)', 'D3 =SUM(D1:D2)', 'E1 =SUM(D1)', 'E2 =SUM(D2)']));
+
+  await pressCell(1, 6);
+  for (const figure of ['7', '=1/0', '8']) {
+    await hands.write(figure);
+    await keys('Enter');
+  }
+  await hands.until('__calvora.changes.length === 7');
+  await key('=', { alt: true });
+  await hands.until(`__calvora.typing?.text === '=SUM(F1:F3)'`);
 });
 
 test('what is typed and pressed while a value is on its way waits for it', async t => {

@@ -15,6 +15,7 @@ import { categoryOf, interpret, REFUSE_SIGN_FORMULA, signFormula } from '../../n
 import { fileValue } from '../../read/cellvalue.ts';
 import { richOfCode } from '../../read/rich.ts';
 import type { Area, CellRecord } from '../../read/types.ts';
+import { dateOrTime } from '../../tools/fill.ts';
 import { runNamed } from '../../write/refshift.ts';
 import { areaRef, blockOf, cellRef, cellsIn, covers, inArea, meets, oneCell, sameArea, wholeKind } from '../areas.ts';
 import { type CellQuestion, cellProblem, check, roundedProblem } from '../checks.ts';
@@ -404,8 +405,7 @@ function formatBrought(rail: RailState, sheet: SheetKey, row: number, text: stri
     const first = node.t === 'ref' ? firstOf(rail, sheet, node) : firstInTable(rail, row, node);
     if (!first || !sheetInfo(rail, first.sheet)?.part) return null;
     const { id, code }: NumberFormat = rail.ask.numberFormatNow(rail, first.sheet, first.top, first.left);
-    const category = categoryOf(code);
-    return { id: category === 'general' ? 0 : id, date: category === 'date' };
+    return { id: categoryOf(code) === 'general' ? 0 : id, date: dateOrTime(code).date };
   });
 }
 
