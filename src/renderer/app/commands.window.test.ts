@@ -83,22 +83,6 @@ test('sheets are added, named, moved, painted and deleted, each with its Undo', 
   await key('z', { ctrl: true });
   await hands.until('__calvora.sheets.length === 2');
 
-  // Dragged along the line, a sheet goes where it is dropped.
-  await tabsAre('Costs', first!);
-  const [x, y] = await run<[number, number]>(
-    `(({ left, top }) => [left, top])(document.querySelector('.cv-tab').getBoundingClientRect())`,
-  );
-  const moved = (kind: 'down' | 'move' | 'up', at: number) =>
-    program.window.driver.mouse({ kind, x: x + at, y: y + 9, clicks: 1 });
-  await moved('move', 9);
-  await moved('down', 9);
-  await moved('move', 300);
-  assert.equal(await run(`document.querySelector('[data-drop="after"]').textContent`), first);
-  await moved('up', 300);
-  await tabsAre(first!, 'Costs');
-  await key('z', { ctrl: true });
-  await tabsAre('Costs', first!);
-
   // So does a sheet added here, with what was typed on it.
   await press('#sheet-add');
   await hands.until(`__calvora.sheets.length === 3 && __calvora.sheetView`);
@@ -518,14 +502,6 @@ test('a look is copied from its own cells wherever their tab goes, and from no o
   await until('__calvora.sheet === 0 && __calvora.sheetView');
   await pressCell(5, 1);
   await until(`__calvora.detail?.ref === 'A5' && __calvora.detail.format.bold`);
-  // Pressed twice it goes on, cell after cell.
-  await press('#copy-look', { clicks: 2 });
-  for (const [at, ref] of ['B5', 'C5'].entries()) {
-    await pressCell(5, at + 2);
-    await until(`__calvora.detail?.ref === '${ref}' && __calvora.detail.format.bold`);
-  }
-  await hands.key('Escape');
-  await until(`document.getElementById('copy-look').ariaPressed === 'false'`);
   await pressCell(2, 2);
   await press('#copy-look');
   program.window.send('qor:menu-action', { action: 'lines-rows-insert' });

@@ -54,7 +54,6 @@ import { outlineFeature } from './sheets/outline.ts';
 import { pageMapFeature } from './sheets/pagemap.ts';
 import { sheetCommandsFeature } from './sheets/sheetcommands.ts';
 import { sheetsFeature } from './sheets/sheets.ts';
-import { tabDragFeature } from './sheets/tabdrag.ts';
 import { tabMenuFeature } from './sheets/tabmenu.ts';
 import { tabsFeature } from './sheets/tabs.ts';
 import { viewFeature } from './sheets/view.ts';
@@ -89,7 +88,6 @@ export const FEATURES: readonly Feature[] = [
   viewFeature,
   tabsFeature,
   tabMenuFeature,
-  tabDragFeature,
   sheetCommandsFeature,
   linesFeature,
   cellsFeature,

@@ -94,15 +94,6 @@ type TypingCheck = {
 /** A cell kept in view: its sheet by that one's own id, and its row and column wherever they moved. */
 export type WatchedPlace = { readonly sheet: string; readonly row: Line; readonly col: Line };
 
-type LookFrom = {
-  readonly sheetId: string | null;
-  readonly ref: string;
-  readonly lines: string;
-  /** When the button was pressed: pressed twice, it stays down. */
-  readonly at: number;
-  readonly stays: boolean;
-};
-
 export type PageState = {
   /** Null on the start screen. */
   book: ShownBook | null;
@@ -137,7 +128,7 @@ export type PageState = {
   chooseAfter: number | null;
   copying: Copying | null;
   /** The look being copied comes from here, as long as no row or column has moved since. */
-  lookFrom: LookFrom | null;
+  lookFrom: { readonly sheetId: string | null; readonly ref: string; readonly lines: string } | null;
   find: {
     readonly query: string;
     readonly hits: readonly FindHit[];

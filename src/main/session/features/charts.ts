@@ -1,15 +1,12 @@
 /** Charts made of a block of cells, as Excel's Insert makes them. What could not be drawn exactly is refused by its cell. */
 import { randomInt, randomUUID } from 'node:crypto';
 import { cellRef } from '../../../xlsx/rail/areas.ts';
-import { isOneCell } from '../../../xlsx/read/areas.ts';
 import type { Area } from '../../../xlsx/read/types.ts';
 import { MAX_COL, MAX_ROW } from '../../../xlsx/read/view.ts';
 import { type ChartCellKind, KINDS, layoutOf, MOST, newIds, SIZE } from '../../../xlsx/things/chartmake.ts';
 import { EMU_PER_PT, markerAt } from '../../../xlsx/things/edges.ts';
 import type { ChartBlock } from '../../../xlsx/things/types.ts';
 import { dateOrTime } from '../../../xlsx/tools/fill.ts';
-import { regionAround } from '../../sheets/index.ts';
-import { positionOf } from '../addresses.ts';
 import { fromOutside } from '../calls.ts';
 import { railOf, refused } from '../steps.ts';
 import type { SessionAnswer, SessionState, SheetKey } from '../types.ts';
@@ -85,12 +82,8 @@ function kindProblem(kind: string, { byRows, heads, labels, series }: ChartBlock
   return slices > MOST ? `A ${what} of more than 54 slices is not built yet.` : null;
 }
 
-function makeChart(session: SessionState, key: SheetKey, chosen: Area, kind: string, place: ChartPlace): SessionAnswer {
+function makeChart(session: SessionState, key: SheetKey, area: Area, kind: string, place: ChartPlace): SessionAnswer {
   if (!KINDS.has(kind)) return refused('That is not a kind of chart this app makes.');
-  // One cell stands for the list that it is in.
-  const area = isOneCell(chosen)
-    ? regionAround(session.prep, positionOf(session, key), chosen.top, chosen.left)
-    : chosen;
   const rail = railOf(session);
   const early = rail.lockStops(key, 'chart', null) ?? blockProblem(area) ?? rail.thingsProblem(key);
   if (early) return refused(early);

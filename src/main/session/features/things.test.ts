@@ -239,18 +239,6 @@ test('a chart is made of a block, or its cells say why not', context => {
     if (typeof says === 'string') assert.equal(answer(), says);
     else assert.match(answer(), says);
   }
-  // One cell stands for the list round it, as in Excel.
-  assert.equal(make('H9'), 'Choose the cells the chart is to draw: more than one.');
-  const reads = (): string[] => {
-    const charts = [...(session.rail?.parts() ?? [])].filter(([part]) => part.startsWith('xl/charts/chart'));
-    return [...(charts.at(-1)?.[1]?.text() ?? '').matchAll(/<c:f>(.*?)<\/c:f>/g)].map(([, ref]) => ref!);
-  };
-  assert.equal(make('A1:C4'), 'done');
-  const whole = reads();
-  assert.equal(said(session.undo(session.changes()[0]!.id)), 'done');
-  assert.equal(make('B2'), 'done');
-  assert.deepEqual([whole.length > 0, reads()], [true, whole]);
-  assert.equal(said(session.undo(session.changes()[0]!.id)), 'done');
   assert.equal(newest(session), 'Chart 1: its title changed');
   const info = session.thingInfo(0, 2);
   assert.deepEqual(info.ok && info.thing.words, 'By region');

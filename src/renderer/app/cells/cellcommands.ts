@@ -215,29 +215,19 @@ function changeEdgeRows(row: number, to: RowsChange): void {
 
 // --- The look copied from cell to cell -----------------------------------------------------------------------------
 
-/** Two presses this near each other, in milliseconds, are one double-click. */
-const DOUBLE = 500;
-
 function endCopyLook(): void {
   state.lookFrom = null;
   $('copy-look').ariaPressed = 'false';
 }
 
 function startCopyLook(): void {
-  const { lookFrom } = state;
-  if (lookFrom !== null && !lookFrom.stays && performance.now() - lookFrom.at < DOUBLE) {
-    state.lookFrom = { ...lookFrom, stays: true };
-    note('The look goes on all cells that you choose now. Escape stops.');
-    return;
-  }
-  if (lookFrom !== null) {
+  if (state.lookFrom !== null) {
     endCopyLook();
     note(null);
     return;
   }
   if (!formattable() || !cellsChosen()) return;
-  const chosen = { sheetId: state.sheetId, ref: gridOf().range().ref, lines: linesMark(state.changes) };
-  state.lookFrom = { ...chosen, at: performance.now(), stays: false };
+  state.lookFrom = { sheetId: state.sheetId, ref: gridOf().range().ref, lines: linesMark(state.changes) };
   $('copy-look').ariaPressed = 'true';
   note('Choose the cells the look goes on. Escape stops.');
   focusGrid();
@@ -246,10 +236,9 @@ function startCopyLook(): void {
 async function putLook(): Promise<void> {
   const { book: shown, lookFrom } = state;
   if (shown === null || lookFrom === null || state.sheetView === null) return;
-  if (!lookFrom.stays) endCopyLook();
+  endCopyLook();
   const from = shown.sheets.findIndex(({ id }) => id === lookFrom.sheetId);
   if (from < 0 || lookFrom.lines !== linesMark(state.changes)) {
-    endCopyLook();
     refuse('The cells that the look comes from have moved or gone since. Copy it again.');
     return;
   }

@@ -31,13 +31,6 @@ async function deleteSheet(data: ActionData): Promise<void> {
   if (await dropSheet(data)) note(`Deleted "${name}". Undo brings it back, with everything on it.`);
 }
 
-/** Moves a sheet to another one's place among all of them. */
-export async function placeSheet(index: number, to: number): Promise<void> {
-  const { book } = state;
-  if (book === null || !changeable() || !(await readyForCommand()) || state.book !== book) return;
-  await applied(() => qor.sheetMove(book.bookId, index, to), 'That sheet could not be moved.');
-}
-
 /** One visible tab to the left or right: hidden sheets, which have none, are passed. */
 async function moveSheet(index: number, dir: 1 | -1): Promise<void> {
   const { book } = state;
@@ -50,7 +43,8 @@ async function moveSheet(index: number, dir: 1 | -1): Promise<void> {
     note(dir < 0 ? 'This sheet is the first already.' : 'This sheet is the last already.');
     return;
   }
-  await placeSheet(index, to);
+  if (!(await readyForCommand()) || state.book !== book) return;
+  await applied(() => qor.sheetMove(book.bookId, index, to), 'That sheet could not be moved.');
 }
 
 export const sheetCommandsFeature: Feature = {

@@ -117,7 +117,7 @@ function drawTabs(): void {
       if (darkColour(colour)) tab.dataset['tone'] = 'dark';
     }
     if (type === 'chartsheet') tab.title = 'A chart sheet — kept in the file, not drawn here';
-    else if (!book!.readOnly) tab.title = 'Double-click to rename. Drag to move. Right-click for more.';
+    else if (!book!.readOnly) tab.title = 'Double-click to rename. Right-click for more.';
     return [tab];
   });
   drawing = true;
