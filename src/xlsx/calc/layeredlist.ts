@@ -110,15 +110,22 @@ export class LayeredList<T> implements Iterable<T> {
   few(known: MadeBelow<readonly number[]>, wanted: (one: T) => boolean): readonly T[] {
     let places = known.get(this.below);
     if (places === undefined) {
-      const isWanted = (at: number): boolean => this.below[at] !== null && wanted(this.below[at]!);
-      const before = knownBefore(this.below, known);
-      const others = new Set(before?.places);
-      places = before
-        ? [...before.had.filter(at => !others.has(at)), ...before.places.filter(isWanted)].sort((a, b) => a - b)
-        : [...this.below.keys()].filter(isWanted);
+      places = this.#placesOf(known, wanted);
       known.set(this.below, places);
     }
     const still = places.filter(at => !this.gone.has(at)).map(at => this.below[at]!);
     return [...still, ...this.over.filter(wanted)];
+  }
+
+  #placesOf(known: MadeBelow<readonly number[]>, wanted: (one: T) => boolean): readonly number[] {
+    const isWanted = (at: number): boolean => this.below[at] !== null && wanted(this.below[at]!);
+    const before = knownBefore(this.below, known);
+    if (before !== null) {
+      const others = new Set(before.places);
+      return [...before.had.filter(at => !others.has(at)), ...before.places.filter(isWanted)].sort((a, b) => a - b);
+    }
+    const places: number[] = [];
+    for (let at = 0; at < this.below.length; at++) if (isWanted(at)) places.push(at);
+    return places;
   }
 }

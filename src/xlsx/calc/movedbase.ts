@@ -23,7 +23,9 @@ import type {
 } from './types.ts';
 
 /** A base as far as it is known before anything is worked out. */
-export type KnownBase = Omit<WorkedBase, 'proven'> & {
+export type KnownBase = Omit<WorkedBase, 'proven' | 'reached'> & {
+  /** Its own: whoever works out the rest goes on with it. */
+  readonly reached: Set<CalcFormula>;
   /** How many cells were typed into. */
   readonly typed: number;
   /** The formulas to be worked out again. */

@@ -76,12 +76,20 @@ class GroundInputs implements ValueInputs {
   }
 
   get formulas(): readonly FormulaInput[] {
-    const plain = plainValues(this.#ground);
-    this.#formulas ??= [
-      ...Array.from(plain.formulas, place => new FilledInput(plain, place, plain.formulaAt(place)!)),
-      ...this.#typed.map(formulaInput),
-    ];
+    this.#formulas ??= this.#formulasMade();
     return this.#formulas;
+  }
+
+  #formulasMade(): readonly FormulaInput[] {
+    const plain = plainValues(this.#ground);
+    const { formulas } = plain;
+    const made = new Array<FormulaInput>(formulas.length + this.#typed.length);
+    for (let at = 0; at < formulas.length; at++) {
+      const place = formulas[at]!;
+      made[at] = new FilledInput(plain, place, plain.formulaAt(place)!);
+    }
+    for (const [at, entry] of this.#typed.entries()) made[formulas.length + at] = formulaInput(entry);
+    return made;
   }
 
   each(visit: Parameters<Each>[0]): void {

@@ -166,7 +166,17 @@ export function joined(pieces: readonly string[]): string {
     some = '';
   }
   bytes.write(some, at, encoding);
-  return bytes.toString(encoding);
+  return readOnce(bytes, encoding);
+}
+
+/**
+ * The text of bytes that nobody reads again, in a stretch of memory of their own. That is given back at once: the engine
+ * counts it until it clears away, and clears everything away the sooner for it.
+ */
+export function readOnce(bytes: Buffer<ArrayBuffer>, encoding: 'latin1' | 'utf16le'): string {
+  const text = bytes.toString(encoding);
+  bytes.buffer.transfer(0);
+  return text;
 }
 
 const TOGETHER = 1 << 16;

@@ -2,6 +2,8 @@
  * A sheet's text copied forwards, with other rows' numbers in its cells and other things put in on the way. Tens of millions
  * of characters pass through here each time, so they are read and written as numbers.
  */
+
+import { readOnce } from '../read/parts.ts';
 import type { RowEntry, ScannedSheet } from '../read/types.ts';
 import { attrValueSpan, valueAt } from './splice.ts';
 
@@ -158,10 +160,11 @@ export class TextWriter {
     return true;
   }
 
+  /** The text. Nothing is written any more. */
   finish(): string {
     const { buffer, byteOffset } = this.#out;
     const bytes = Buffer.from(buffer, byteOffset, this.length * this.#out.BYTES_PER_ELEMENT);
-    return bytes.toString(this.#wide ? 'utf16le' : 'latin1');
+    return readOnce(bytes, this.#wide ? 'utf16le' : 'latin1');
   }
 
   #makeRoom(more: number): void {
