@@ -3,6 +3,8 @@
  * what can be read of it, a function by its text. Null where they mean the same.
  */
 import { inspect } from 'node:util';
+import { LayeredList } from '../src/xlsx/calc/layeredlist.ts';
+import type { SheetCell } from '../src/xlsx/calc/types.ts';
 
 type Seen = Map<object, unknown>;
 type Pair = readonly [had: unknown, now: unknown, where: string];
@@ -37,20 +39,28 @@ const isList = (value: object): value is Iterable<unknown> => Symbol.iterator in
 function pairsOf(had: object, now: object): readonly Pair[] | null {
   if (typeof had === 'function' || typeof now === 'function') return String(had) === String(now) ? [] : null;
   if (isMap(had) && isMap(now)) return had.size === now.size ? pairsOfMaps(had, now) : null;
-  if (Object.getPrototypeOf(had) !== Object.getPrototypeOf(now)) return null;
+  // Of one class or of another, what can be read counts.
+  if (isList(had) !== isList(now) || had instanceof Set !== now instanceof Set) return null;
   if (had instanceof WeakMap || had instanceof WeakRef) return [];
   if (had instanceof Set) {
     const other = now as ReadonlySet<unknown>;
     return had.size === other.size ? pairsOfMaps(new Map(had.entries()), new Map(other.entries())) : null;
   }
   if (isList(had)) {
-    const [before, after] = [[...had], [...(now as Iterable<unknown>)]];
+    const [before, after] = [listed(had), listed(now as Iterable<unknown>)];
     return before.length === after.length ? before.map((one, at) => [one, after[at], `[${at}]`]) : null;
   }
   const names = new Set([...readableOf(had), ...readableOf(now)]);
   names.delete(READ_SINCE);
   const of = (value: object, name: string): unknown => (value as Record<string, unknown>)[name];
   return Array.from(names, name => [of(had, name), of(now, name), `.${name}`]);
+}
+
+/** What formulas come to stands in the order in which they were worked out, which means nothing: here it is by their cells. */
+function listed(list: Iterable<unknown>): readonly unknown[] {
+  if (!(list instanceof LayeredList)) return [...list];
+  const cellOf = ({ sheet, row, col }: SheetCell): string => `${sheet}:${row}:${col}`;
+  return [...(list as LayeredList<SheetCell>)].sort((a, b) => (cellOf(a) < cellOf(b) ? -1 : 1));
 }
 
 /** Keys that are objects are others each time unless the rail holds them: then those in the same place are compared. */
