@@ -28,6 +28,7 @@ import {
   joinedInside,
   linesWord,
   rulesAlong,
+  sized,
   wholeLinesProblem,
   wholeOf,
   widthOf,
@@ -261,7 +262,7 @@ function otherNameSaid(
 function piecesPutIn(pieces: readonly Area[], { top: first, left }: Area): readonly CellsCopied[] {
   let top = first;
   return pieces.map(from => {
-    const to = { top, left, bottom: top + heightOf(from) - 1, right: left + widthOf(from) - 1 };
+    const to = sized(top, left, heightOf(from), widthOf(from));
     top = to.bottom + 1;
     return { from, to };
   });
@@ -317,7 +318,7 @@ function pasteText(
   // Asked before shorter rows are filled up: a single long one would make millions of cells.
   const early = rail.pasteProblem(key, top, left, height, width);
   if (early) return refused(early);
-  const target = { key, area: { top, left, bottom: top + height - 1, right: left + width - 1 } };
+  const target = { key, area: sized(top, left, height, width) };
   const pieces = piecesOf(session, key, target.area);
   if (pieces.length === 0) return noneShows(target.area);
   const joined = joinedInside(rail, key, target.area);

@@ -45,7 +45,8 @@ type CopiedCells = {
 export const heightOf = ({ top, bottom }: Area): number => bottom - top + 1;
 export const widthOf = ({ left, right }: Area): number => right - left + 1;
 
-const sized = (top: number, left: number, height: number, width: number): Area => ({
+/** The block of a size that begins in a cell. */
+export const sized = (top: number, left: number, height: number, width: number): Area => ({
   top,
   left,
   bottom: top + height - 1,

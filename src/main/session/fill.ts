@@ -26,6 +26,7 @@ import {
   joinedInside,
   linesWord,
   rulesAlong,
+  sized,
   wholeLinesProblem,
   wholeOf,
   widthOf,
@@ -298,12 +299,7 @@ function drag(
   const whole = wholeOf(area);
   if (whole === 'sheet') return refused('The whole sheet cannot be dragged. Choose the cells on it instead.');
   const [block, to] = [{ key, area, whole }, oneCell(top, left)];
-  const over = heldUnder(session, key, area, {
-    top,
-    left,
-    bottom: top + heightOf(area) - 1,
-    right: left + widthOf(area) - 1,
-  });
+  const over = heldUnder(session, key, area, sized(top, left, heightOf(area), widthOf(area)));
   const answer = copy
     ? pasteCopy(session, block, key, to, 'all', { keepCopy: false })
     : pasteCut(session, block, key, to);

@@ -184,7 +184,7 @@ function viewOf(rail: RailState, texts: PartTexts): BookView {
 export const openedView = kept<BookView>(['sheets'], rail => viewOf(rail, AS_OPENED));
 
 /** Whether a row, column or name change wrote the part, or took it away. */
-export const inFrame = (rail: RailState, part: string): boolean => frame(rail).texts.has(part);
+const inFrame = (rail: RailState, part: string): boolean => frame(rail).texts.has(part);
 
 /** Tells of a part's cells whether they have the format that the file gave them: those of rows and columns put in do not. */
 export function fileFormatsOn(rail: RailState, part: string): (row: number, col: number) => boolean {
@@ -396,7 +396,7 @@ function* restOrWake(rail: RailState): Generator<void, void, void> {
 // ---- Calculators --------------------------------------------------------------------------------------------------------
 
 /** The sheets added here as the calculator takes them: by the names that formulas typed here know them by. */
-export const addedSheets = kept<readonly AddedSheet[]>(['sheets'], rail =>
+const addedSheets = kept<readonly AddedSheet[]>(['sheets'], rail =>
   addedEntries(rail).map(({ sheet, born, part }) => ({ index: sheet, name: born, part, type: 'worksheet' })),
 );
 

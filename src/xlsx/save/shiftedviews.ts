@@ -78,16 +78,21 @@ function panePlaces(text: string, tag: TagRecord, lines: SheetLines): Place[] {
   return [...places, ...split('ySplit', 'row'), ...split('xSplit', 'col')];
 }
 
+/** A tag with other attributes, each of them written once; null for any other text. */
+function tagWritten({ name }: TagRecord, attributes: string): TagRecord | null {
+  const written = `<${name}${attributes}>`;
+  const is = readTag(written, 0);
+  return is !== null && writtenOnce(written, is) ? is : null;
+}
+
 /** A pane that lost its frozen rows, or its columns, and keeps the others. */
 function partedPlace(tag: TagRecord, left: Frozen, main: string, lines: SheetLines): Place {
   const corner = followed(attr(tag, 'topLeftCell'), lines);
   const first = corner && cellRef(left.row > 0 ? corner.row : 1, left.col > 0 ? corner.col : 1);
   const right = (now: string): boolean => {
-    const written = `<${tag.name}${now}>`;
-    const is = readTag(written, 0);
+    const is = tagWritten(tag, now);
     return (
       is !== null &&
-      writtenOnce(written, is) &&
       sameAttrs(tag.attrs, is.attrs, ['xSplit', 'ySplit', 'topLeftCell', 'activePane']) &&
       attr(is, 'ySplit') === (left.row > 0 ? String(left.row) : null) &&
       attr(is, 'xSplit') === (left.col > 0 ? String(left.col) : null) &&
@@ -121,11 +126,9 @@ export function selectionPlaces(tag: TagRecord, lines: SheetLines, part = attr(t
   }
   const { row, col } = active;
   const right = (now: string): boolean => {
-    const written = `<${tag.name}${now}>`;
-    const is = readTag(written, 0);
+    const is = tagWritten(tag, now);
     return (
       is !== null &&
-      writtenOnce(written, is) &&
       sameAttrs(tag.attrs, is.attrs, said) &&
       attr(is, 'pane') === part &&
       (attr(is, 'activeCell') ?? 'A1') === cellRef(row, col) &&
