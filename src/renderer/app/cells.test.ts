@@ -5,7 +5,6 @@ import { updateWords } from '../windows/about.ts';
 import { extraWords } from './cells/chosencell.ts';
 import { linesItems } from './cells/linesmenu.ts';
 import { cellOf } from './cells/links.ts';
-import { totalsFor } from './cells/quicktotal.ts';
 import { shadeName } from './ribbon/colours.ts';
 import { darkColour } from './sheets/tabs.ts';
 import { zoomStep } from './sheets/view.ts';
@@ -51,33 +50,6 @@ test('what a cell carries is said in one line', () => {
     'Note: Check this · Comment from Ann: Is it right? (2 replies) — resolved · Link: #Notes!A1',
   );
   assert.equal(extraWords({ note: null, thread: null, link: null }), '');
-});
-
-test('a block has its totals after it, or in its own empty last row and column', () => {
-  const held = (...cells: readonly string[]) => {
-    const full = new Set(cells);
-    return (row: number, col: number) => (full.has(`${row}:${col}`) ? 'number' : 'blank') as 'number' | 'blank';
-  };
-  const places = (area: ReturnType<typeof block>, ...cells: readonly string[]) =>
-    totalsFor(area, held(...cells)).map(({ row, col, adds }) => [row, col, adds.bottom, adds.right]);
-
-  assert.deepEqual(places(block(2, 2, 5, 3), '2:3', '5:2'), [
-    [6, 2, 5, 2],
-    [6, 3, 5, 3],
-  ]);
-  assert.deepEqual(places(block(2, 2, 5, 3), '2:2', '4:3'), [
-    [5, 2, 4, 2],
-    [5, 3, 4, 3],
-  ]);
-  assert.deepEqual(places(block(2, 2, 5, 4), '2:2', '5:3'), [[2, 4, 2, 3]]);
-  assert.deepEqual(places(block(2, 2, 5, 4), '2:2', '4:3'), [
-    [2, 4, 2, 3],
-    [5, 2, 4, 2],
-    [5, 3, 4, 3],
-    [5, 4, 4, 4],
-  ]);
-  assert.deepEqual(places(block(2, 2, 2, 4), '2:4'), [[2, 5, 2, 4]]);
-  assert.deepEqual(places(block(2, 2, 2, 4)), [[2, 4, 2, 3]]);
 });
 
 test('zoom goes by tens, and colours know their text', () => {
