@@ -118,6 +118,7 @@ export function contextOf(state: CalcState, formula: CalcFormula, root: FormulaN
     locale,
     typing,
     today,
+    moment: formula.moment,
     date1904: state.book.date1904,
     transition: sheetOf(state, formula.sheet)?.transition,
   };
