@@ -214,7 +214,8 @@ export type PasteHow =
   | 'join-across'
   // Rows typed under a table that it took in.
   | 'table-rows'
-  | 'table-columns';
+  | 'table-columns'
+  | 'table-heading';
 
 /** The leader of a change made of several entries. */
 export type PasteEntry = OnSheet<'paste'> & {
