@@ -215,7 +215,8 @@ export type PasteHow =
   // Rows typed under a table that it took in.
   | 'table-rows'
   | 'table-columns'
-  | 'table-heading';
+  | 'table-heading'
+  | 'table-formula';
 
 /** The leader of a change made of several entries. */
 export type PasteEntry = OnSheet<'paste'> & {
