@@ -162,6 +162,8 @@ export type ChartLegend = {
   readonly placed: (Pick<Box, 'x' | 'y'> & Partial<Pick<Box, 'w' | 'h'>>) | null;
   readonly overlay: boolean;
   readonly text: ChartTextLook;
+  /** The box that it stands in. */
+  readonly frame: ChartLook;
   /** The entries taken out of it: series, or slices, counted in the order of the file. */
   readonly left: ReadonlySet<number>;
 };
@@ -219,6 +221,7 @@ export type ChartItem =
       /** Absolute M, L, A and Z commands only. */
       readonly d: string;
       readonly fill: string | null;
+      readonly shades?: Shades;
       readonly join?: 'round' | 'miter';
       readonly cap?: 'round';
     } & Stroke)
