@@ -105,6 +105,7 @@ export function needOfFormat(rail: RailState, s: number): StyleNeed {
 export class LaidSheet implements OpenedPart {
   readonly encoding = 'utf-8';
   readonly roundTrips = true;
+  readonly isMade = true;
   /** As it was added. */
   readonly blank: string;
   readonly #textNow: () => string;
