@@ -50,7 +50,6 @@ export function customIdFor(rail: RailState, code: string): number {
 
 /** Cells whose format names a code that the file does not spell out must not be given one. */
 const idsNamed = kept<ReadonlySet<number>>(
-  [],
   ({ reader: { styles } }) => new Set([...styles.xfs, ...styles.styleXfs].map(({ numFmtId }) => numFmtId)),
 );
 
