@@ -199,20 +199,20 @@ export function layoutOf(fields: readonly SummaryField[], { down, across, value 
   for (let number = 2; isTaken(caption); number++) caption = `${called}${number}`;
 
   const cells: SummaryCell[] = [];
-  const put = (row: number, col: number, v: string | number, look: SummaryCell['look'], bold = false, fitted = true) =>
-    void cells.push({ row, col, kind: typeof v === 'number' ? 'n' : 's', v, look, bold, fitted });
+  const put = (row: number, col: number, v: string | number, look: SummaryCell['look'], bold = false, arrow = false) =>
+    void cells.push({ row, col, kind: typeof v === 'number' ? 'n' : 's', v, look, bold, arrow });
   const putTotal = (row: number, col: number, records: readonly number[], bold = false): void => {
     const total = totalOf(records);
     if (total !== null) put(row, col, total, 'number', bold);
   };
   const last = cols.length + 1;
   if (top === undefined) {
-    put(0, 0, WORDS.rows, 'button', true);
+    put(0, 0, WORDS.rows, 'button', true, true);
     put(0, 1, caption, null, true);
   } else {
-    put(0, 0, caption, 'button', true, false);
-    put(0, 1, WORDS.cols, 'button', true);
-    put(1, 0, WORDS.rows, 'button', true);
+    put(0, 0, caption, 'button', true);
+    put(0, 1, WORDS.cols, 'button', true, true);
+    put(1, 0, WORDS.rows, 'button', true, true);
     for (const [at, { item }] of cols.entries()) put(1, 1 + at, wordOf(top, item!), null);
     put(1, last, WORDS.total, null, true);
   }
@@ -268,10 +268,9 @@ export function widthsOf(
   { px, totalPx = (total, bold) => px(numberText(total), bold), digit, dpr }: TextWidths,
 ): readonly { readonly col: number; readonly width: number }[] {
   const widest = new Map<number, number>();
-  for (const { col, v, look, bold, fitted } of cells) {
-    if (!fitted) continue;
+  for (const { col, v, look, bold, arrow } of cells) {
     const text = typeof v === 'number' ? totalPx(v, bold) : px(v, bold);
-    const button = look === 'button' ? Math.round((BUTTON_PX * dpr) / MEASURED_SCALE) : 0;
+    const button = arrow ? Math.round((BUTTON_PX * dpr) / MEASURED_SCALE) : 0;
     const needed = text + button + (look === 'inner' ? INDENT * digit : 0);
     widest.set(col, Math.max(widest.get(col) ?? 0, needed));
   }

@@ -137,8 +137,8 @@ export type SummaryCell = {
   readonly v: string | number;
   readonly look: SummaryCellLook | null;
   readonly bold: boolean;
-  /** It counts when its column is fitted. */
-  readonly fitted: boolean;
+  /** It has an arrow to choose by, which takes room beside its text. */
+  readonly arrow: boolean;
 };
 
 /** A summary table laid out. */
