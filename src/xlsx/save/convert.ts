@@ -5,7 +5,7 @@
 import { OpcPackage } from '../../hearthkit/package.ts';
 import { textOf } from '../read/parts.ts';
 import { attr, findTag, findTags, findTagsAmong } from '../read/tags.ts';
-import { contentTypesOf, type PartSource, readRels, relatedPart, relsFor } from '../read/workbook.ts';
+import { contentTypesOf, mainPart, type PartSource, readRels, relsFor } from '../read/workbook.ts';
 import { endOf, innerOf } from '../write/elements.ts';
 import { typesWith, withRelationships } from '../write/packagelists.ts';
 import { attrValueSpan, spliced, tagWithAttr } from '../write/splice.ts';
@@ -79,7 +79,7 @@ const MACRO_KINDS = /\/(?:xlMacrosheet|xlIntlMacrosheet|dialogsheet|activeXContr
 
 export function asWorkbookWithoutMacros(bytes: Uint8Array): WithoutMacros {
   const pkg = OpcPackage.open(bytes);
-  const book = relatedPart(pkg, readRels(pkg, ''), '/officeDocument');
+  const book = mainPart(pkg);
   if (book === null) throw new Error('convert: a package without a workbook');
   const rels = [...readRels(pkg, book)];
   if (rels.some(([, { type }]) => MACRO_KINDS.test(type))) return refused(REFUSALS.others);
