@@ -192,6 +192,10 @@ function frontOf(sheets: readonly BookSheet[], active: number): number {
 /** The part that a workbook is kept in, whatever it is called. */
 export const mainPart = (pkg: PartSource): string | null => relatedPart(pkg, readRels(pkg, ''), '/officeDocument');
 
+/** Whether a workbook has macro code. One of the kind that can hold it may have none. */
+export const hasMacros = (pkg: PartSource, workbookPart: string): boolean =>
+  [...readRels(pkg, workbookPart).values()].some(({ type }) => type.endsWith('/vbaProject'));
+
 // ---- Names, relationships and content types -------------------------------------------------------------------------
 
 /** A part's name as its entry is named: without leading slashes. */

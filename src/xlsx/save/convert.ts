@@ -5,7 +5,7 @@
 import { OpcPackage } from '../../hearthkit/package.ts';
 import { textOf } from '../read/parts.ts';
 import { attr, findTag, findTags, findTagsAmong } from '../read/tags.ts';
-import { contentTypesOf, mainPart, type PartSource, readRels, relsFor } from '../read/workbook.ts';
+import { contentTypesOf, mainPart, readRels, relsFor } from '../read/workbook.ts';
 import { endOf, innerOf } from '../write/elements.ts';
 import { typesWith, withRelationships } from '../write/packagelists.ts';
 import { attrValueSpan, spliced, tagWithAttr } from '../write/splice.ts';
@@ -67,10 +67,6 @@ const REFUSALS = {
 };
 
 type WithoutMacros = { readonly ok: true; readonly bytes: Uint8Array } | { readonly ok: false; readonly why: string };
-
-/** Whether a workbook has macro code. One of the kind that can hold it may have none. */
-export const hasMacros = (pkg: PartSource, workbookPart: string): boolean =>
-  [...readRels(pkg, workbookPart).values()].some(({ type }) => type.endsWith('/vbaProject'));
 
 const refused = (why: string): WithoutMacros => ({ ok: false, why });
 
