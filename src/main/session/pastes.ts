@@ -27,6 +27,7 @@ const PASTES: { readonly [how in PasteHow]: readonly [words: string, reaches: Re
   books: ['Worked out', 'cells'],
   case: ['Case shown', 'cells'],
   summary: ['Summary table made', 'looks'],
+  'summary-renewed': ['Summary table brought up to date', 'cells'],
   looks: ['Look changed', 'looks'],
   'clear-looks': ['Looks cleared', 'looks'],
   link: ['Link put in', 'cells'],

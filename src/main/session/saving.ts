@@ -8,8 +8,9 @@
 import { existsSync } from 'node:fs';
 import { basename } from 'node:path';
 import { lock, MOST_BYTES } from '../../xlsx/files/locked.ts';
+import { hasMacros } from '../../xlsx/read/workbook.ts';
 import { buildFile } from '../../xlsx/save/build.ts';
-import { asWorkbookFromTemplate, asWorkbookWithoutMacros, hasMacros } from '../../xlsx/save/convert.ts';
+import { asWorkbookFromTemplate, asWorkbookWithoutMacros } from '../../xlsx/save/convert.ts';
 import { verify } from '../../xlsx/save/verify.ts';
 import { KINDS } from '../../xlsx/tools/textfile.ts';
 import { fingerprintOf, sameFile, saveCopy, saveText, saveWorkbook } from '../disk.ts';

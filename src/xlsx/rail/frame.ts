@@ -52,6 +52,7 @@ import { type FilledFormula, FilledMoves, isFilled } from './filledformulas.ts';
 import { asMoved, heldFrames, letGoOfFrames } from './framesteps.ts';
 import { addedEntries, addedEntry, calcSheetName, copiedParts, orderNow, partOfSheet } from './identity.ts';
 import { cellKey, placeKey } from './kinds.ts';
+import { sheetsLaid } from './laidsheets.ts';
 import { formatsCounted } from './looks/missingformats.ts';
 import { letRest, readsAsOpened, wakeAll } from './restingsheets.ts';
 import { sameValue } from './samevalue.ts';
@@ -488,10 +489,7 @@ type LastAsked = { calc: Calculator | null; before: Calculator | null; steps: re
 
 /** All but rows and columns that a calculator is built anew for, and a sheet's text written. */
 export const apartFromLines = (rail: RailState): string =>
-  [
-    asOpened.since(rail),
-    ...(['name', 'table', 'summary'] as const).flatMap(kind => standing(rail, kind).map(({ id }) => id)),
-  ].join();
+  [asOpened.since(rail), ...sheetsLaid(rail), ...standing(rail, 'name', 'table').map(({ id }) => id)].join();
 
 /** The changes of lines made since others stood, or the last of those, taken back since. */
 type StepsSince = { readonly others: readonly FrameStep[]; readonly isBack: boolean };

@@ -14,6 +14,7 @@ import { AxisMoves, BookMoves, SheetMoves, STILL } from '../write/linemoves.ts';
 import { type MovedSheet, movedSheet } from '../write/movedsheet.ts';
 import { movedFormulas, movedWorkbook } from '../write/shiftbook.ts';
 import { addedEntries, targetOf } from './identity.ts';
+import { sheetsLaid } from './laidsheets.ts';
 import { kept, original, standing } from './state.ts';
 import type { LineChange, SheetAddEntry, SheetKey, ShiftEntry } from './types/entries.ts';
 import type { FoundFormula, FrameStep, OpenedGround, PartTexts, RailState, ShiftedFrame } from './types/state.ts';
@@ -21,9 +22,6 @@ import type { FoundFormula, FrameStep, OpenedGround, PartTexts, RailState, Shift
 /** The places of a change, each as those before it left the sheet. */
 export const placesOf = ({ places, axis, at, count, insert }: ShiftEntry): readonly LineChange[] =>
   places ?? [{ axis, at, count, insert }];
-
-/** The sheet of a summary table made here begins with formats whose numbers hang on which tables stand. */
-const tablesStanding = (rail: RailState): readonly number[] => standing(rail, 'summary').map(({ id }) => id);
 
 type MadeFrame = Omit<ShiftedFrame, 'steps'>;
 
@@ -45,8 +43,7 @@ export function shiftedFrame(rail: RailState, opened: OpenedGround): ShiftedFram
   });
   // A copy begins as its sheet was opened, so every change holds for what it reads, also one made before it.
   const made = copies(rail).map(({ sheet }) => sheet);
-  const keyOf = (some: readonly ShiftEntry[]): string =>
-    [made, tablesStanding(rail), some.map(({ id }) => id)].join(':');
+  const keyOf = (some: readonly ShiftEntry[]): string => [made, sheetsLaid(rail), some.map(({ id }) => id)].join(':');
   const holder = frames(rail);
   const madeFor = (some: readonly ShiftEntry[]): MadeFrame | undefined => {
     const texts = holder.known.get(keyOf(some))?.deref();
@@ -98,7 +95,7 @@ function sheetNow(
   const names = moves.reachesOthers && mayNameSheets(original(rail, part).text);
   const reaching = entries.filter(entry => entry.part === part || (names && targetOf(rail, entry.sheet).orig !== null));
   if (reaching.length === 0) return null;
-  const laid = rail.ask.summaryOn(rail, part) ? tablesStanding(rail) : [];
+  const laid = rail.ask.summaryOn(rail, part) ? sheetsLaid(rail) : [];
   const key = [laid, reaching.map(({ id }) => id)].join(':');
   const known = sheetsMoved(rail).get(part) ?? new Map<string, WeakRef<MovedSheet>>();
   const now = known.get(key)?.deref() ?? movedSheet(opened.sheet(part), moves);

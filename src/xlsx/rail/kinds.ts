@@ -151,7 +151,7 @@ export const KINDS: { readonly [K in RailKind]: KindFacts<EntryOf<K>> } = {
   // A link's key has an address after a second colon, a lock's has none.
   lock: fixed<'lock'>({ key: bySheet('lk'), ...ofSheet }),
   'book-lock': fixed<'book-lock'>({ key: () => 'bl', ...apart }),
-  summary: fixed<'summary'>({ key: bySheet('sm'), feeds: EVERYTHING, ...beside.summary }),
+  summary: fixed<'summary'>({ key: e => `sm:${e.sheet}:${e.table.name}`, feeds: EVERYTHING, ...beside.summary }),
   // Zoomed step by step, it is one change.
   view: fixed<'view'>({ key: e => `${VIEW_KEYS[e.aspect]}:${e.part}`, undo: 'goes', ...beside.view }),
   paper: fixed<'paper'>({ key: e => `${PAPER_KEYS[e.aspect]}:${e.part}`, ...beside.paper }),

@@ -3,7 +3,7 @@
  * list of sheets as it now stands.
  */
 import { withoutMode } from '../calc/calcmode.ts';
-import { standing } from '../rail/state.ts';
+import { summariesMade } from '../rail/laidsheets.ts';
 import type { SheetInfo } from '../rail/types/state.ts';
 import { attr, decodeText, findTag, findTags, numberAttr, prefixedAttr, readTag } from '../read/tags.ts';
 import type { TagRecord } from '../read/types.ts';
@@ -194,7 +194,7 @@ function frontProblems({ rail, now, front }: BookCheck, book: BookTexts): string
     problems.push('its window settings changed in more than which sheet is in front');
   }
   const active = numberAttr(got, 'activeTab') ?? 0;
-  const summary = standing(rail, 'summary').at(-1);
+  const summary = summariesMade(rail).at(-1);
   const made = summary === undefined ? -1 : now.findIndex(sheet => sheet.part === summary.part && shows(sheet));
   if (made >= 0) {
     if (active !== made) problems.push("the sheet in front is not the summary table's, made last");

@@ -24,6 +24,7 @@ import {
 import type { RenameMap } from '../../write/types.ts';
 import { base, baseOf, openedView } from '../frame.ts';
 import { addedEntries, copiedParts, sheetsNow } from '../identity.ts';
+import { summariesMade } from '../laidsheets.ts';
 import { kept, keptFor, standing, stands } from '../state.ts';
 import type { RailState, Replay, SheetInfo, SheetPlan } from '../types/state.ts';
 import { refuseUnlisted } from './damaged.ts';
@@ -100,7 +101,7 @@ function inFront(rail: RailState, now: readonly SheetInfo[]): Front {
     const after = nearestShown(now, active + 1);
     if (after >= 0) bring(after);
   }
-  const summary = standing(rail, 'summary').at(-1);
+  const summary = summariesMade(rail).at(-1);
   const made = summary ? now.findIndex(sheet => sheet.part === summary.part) : -1;
   if (made !== active && shows(now[made])) bring(made);
   if (select !== null) unselect.delete(select);

@@ -203,6 +203,7 @@ export type PasteHow =
   | 'books'
   | 'case'
   | 'summary'
+  | 'summary-renewed'
   // What cells look like, and what is put on them.
   | 'looks'
   | 'clear-looks'
@@ -485,14 +486,31 @@ export type ThingEntry = OnSheet<'thing'> & {
 type LockEntry = OnSheet<'lock'> & { readonly now: SheetLock };
 type BookLockEntry = OnBook<'book-lock'> & { readonly now: BookLock };
 
+/** Where the cells and the parts of a summary table begin. */
+type SummaryOrigin =
+  /** It was made here: its sheet begins as the table was first laid out. */
+  | {
+      readonly kind: 'made';
+      readonly laid: SummaryTable;
+      readonly widths: readonly { readonly col: number; readonly width: number }[];
+      readonly looks: readonly string[];
+    }
+  /** It came with the file, in these parts and over so many cells, and was brought up to date. */
+  | {
+      readonly kind: 'file';
+      readonly laid: Pick<SummaryTable, 'height' | 'width'>;
+      readonly table: string;
+      readonly cache: string;
+      readonly records: string;
+    };
+
 export type SummaryEntry = OnSheet<'summary'> & {
+  readonly origin: SummaryOrigin;
   readonly list: SummaryList;
   /** Where its first cell stands now. */
   readonly corner: CellPlace;
   readonly layout: SummaryRequest;
   readonly laid: SummaryTable;
-  readonly widths: readonly { readonly col: number; readonly width: number }[];
-  readonly looks: readonly string[];
   readonly cache: { readonly id: number; readonly uid: string };
   readonly table: { readonly name: string; readonly uid: string };
   readonly user: string;
