@@ -23,6 +23,7 @@ import { broughtBackWrongly } from './outofturn.ts';
 import { recalculation } from './recalc.ts';
 import { rowOrderProblem } from './roworder.ts';
 import type { Run } from './runs.ts';
+import { namesProblem } from './sheets/namesheld.ts';
 import { readsDeleted, runOtherwise } from './sheetsindex.ts';
 import {
   allStanding,
@@ -308,6 +309,8 @@ export function leftProblem(rail: RailState): string | null {
   if (!sheetsNow(rail).some(sheet => sheet.state === 'visible')) {
     return 'A workbook keeps at least one sheet showing. Show another sheet first, then take this back.';
   }
+  const named = namesProblem(rail);
+  if (named) return named;
   // A formula that was typed over may come back, among sheets that moved since.
   const otherwise = runOtherwise(rail);
   if (otherwise) {

@@ -586,6 +586,32 @@ test('an order, a state or a name that comes back to the file leaves nothing in 
   assert.match(String(rail.undoProblem(idOf(gone))), /^A sheet called "C" is there now/);
 });
 
+test('a name is not taken back to one that another sheet had since, and the newest change always goes back', () => {
+  const rail = railOf({ A: sheet(number('A1', 1)), B: sheet(number('A1', 2)), C: sheet(number('A1', 3)) });
+  const named = (key: SheetKey, name: string) => idOf(rail.renameSheet(key, name));
+  const first = named(0, 'Plan') && named(0, 'Bob');
+  const [plan, last] = [named(1, 'Plan'), named(1, 'Q1')];
+  assert.equal(
+    rail.undoProblem(first),
+    'The sheet "Q1" was called "Plan" in between. Take back its renamings first, then this.',
+  );
+  for (const id of [last, plan, first]) {
+    assert.equal(rail.undoProblem(id), null);
+    rail.undo(id);
+  }
+  assert.deepEqual(
+    rail.sheetsNow().map(({ name }) => name),
+    ['Plan', 'B', 'C'],
+  );
+  rail.undoAll();
+
+  // The same of a deleted sheet, which would come back to its name.
+  const gone = idOf(rail.deleteSheet(2));
+  named(1, 'C');
+  named(1, 'Later');
+  assert.match(String(rail.undoProblem(gone)), /^The sheet "Later" was called "C" in between/);
+});
+
 test('a chart on a copy keeps the sheet that it reads, and follows it', () => {
   const cells = chartXml(`<c:barChart>${seriesXml(0, { cells: 'Data!$A$1:$A$2' })}${AXIS_IDS}</c:barChart>`);
   const rail = railOf({ Charts: sheet('', { tail: CHART_HERE }), Data: sheet(number('A1', 1)) }, chartParts(cells));
