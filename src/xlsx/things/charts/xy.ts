@@ -115,6 +115,7 @@ export function drawXY(groups: readonly GroupNow[], outer: Box, canvas: Canvas, 
     points,
     labels: canvasOn(labels),
   };
+  canvas.ground(inner, model.plot);
   drawGridlines(canvas, plot);
   const numbers = new Map<GroupNow, number>();
   let number = 0;
@@ -194,6 +195,8 @@ function axisOf(model: ChartModel, id: string | undefined, kind: 'cat' | 'val' |
       named: 1,
       turned: null,
       units: null,
+      title: null,
+      side: kind === 'cat' ? 'b' : 'l',
       fill: null,
       line: null,
       text: model.text,
