@@ -14,6 +14,7 @@ import { keyOf, richOfCode } from '../read/rich.ts';
 import type { Area, RichError } from '../read/types.ts';
 import { cellRef } from '../read/view.ts';
 import type { Audience } from './audiences.ts';
+import { dateLanguages } from './datelanguage.ts';
 import { wasAnswered } from './filedday.ts';
 import {
   areaText,
@@ -120,6 +121,7 @@ export function contextOf(state: CalcState, formula: CalcFormula, root: FormulaN
     today,
     moment: formula.moment,
     date1904: state.book.date1904,
+    dateLanguages: () => dateLanguages(state, formula),
     transition: sheetOf(state, formula.sheet)?.transition,
   };
 }

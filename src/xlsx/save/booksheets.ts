@@ -19,11 +19,13 @@ import {
   CHART_FORMULAS,
   CHART_TYPE,
   cutOut,
+  DRAWING_TYPES,
   elementsOf,
   endOf,
   type Found,
   formulaTexts,
   innerOf,
+  linkTexts,
   NEWER_CHART_TYPE,
   PIVOT_CACHE_TYPE,
   type Span,
@@ -337,11 +339,14 @@ const LISTS: Naming = {
   renamed: (was, now, map) => now === (map.get(was.toUpperCase()) ?? was),
 };
 
-const NAMINGS: ReadonlyMap<string | null, readonly Naming[]> = new Map([
+const SHAPES: Naming = { places: linkTexts, renamed: renamedFormula };
+
+const NAMINGS: ReadonlyMap<string | null, readonly Naming[]> = new Map<string | null, readonly Naming[]>([
   [CHART_TYPE, [formulasNaming(CHART_FORMULAS), PIVOT_OF_CHART]],
   [NEWER_CHART_TYPE, [formulasNaming(['f'])]],
   [TABLE_TYPE, [formulasNaming(['calculatedColumnFormula', 'totalsRowFormula'])]],
   [PIVOT_CACHE_TYPE, [LISTS]],
+  ...Array.from(DRAWING_TYPES, type => [type, [SHAPES]] as const),
 ]);
 
 /** Every chart and table, changed or not: one that still names a sheet by its old name reads nothing any more. */
@@ -349,7 +354,8 @@ function renameProblems({ map, before, after, typeOf, claims }: BookCheck): stri
   if (map.size === 0) return [];
   return after.names().flatMap(part => {
     const namings = before.has(part) ? NAMINGS.get(typeOf(part)) : undefined;
-    if (namings === undefined) return [];
+    // Where things were put elsewhere, each is read back by itself.
+    if (namings === undefined || (namings.includes(SHAPES) && claims.changes.has(part))) return [];
     const sideOf = (side: Side): { readonly held: readonly (readonly Found[])[]; readonly rest: string } => {
       const text = stripped(claims, side, part);
       const held = namings.map(({ places }) => places(text));

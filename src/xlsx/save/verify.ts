@@ -28,7 +28,7 @@ import { READ_BACKS } from './readbacks.ts';
 import { richParts } from './rich.ts';
 import { sheetProblems } from './sheet.ts';
 import { linesWords } from './shiftmoves.ts';
-import { APP, CHART_TYPE, NEWER_CHART_TYPE, PIVOT_CACHE_TYPE, TABLE_TYPE, TYPES } from './text.ts';
+import { APP, CHART_TYPE, DRAWING_TYPES, NEWER_CHART_TYPE, PIVOT_CACHE_TYPE, TABLE_TYPE, TYPES } from './text.ts';
 import type { BookCheck, CheckResult, Claims, Front, LinesCheck, ReadBack, Side } from './types.ts';
 import { wantsOf } from './wants.ts';
 
@@ -287,7 +287,13 @@ function ownClaims({ opened, before, deleted, fresh, frameTexts, structural, map
     const { workbookPart } = opened.book;
     changes.push(workbookPart, relsFor(workbookPart), TYPES, APP);
     if (map.size > 0) {
-      const named = new Set<string | null>([CHART_TYPE, NEWER_CHART_TYPE, TABLE_TYPE, PIVOT_CACHE_TYPE]);
+      const named = new Set<string | null>([
+        CHART_TYPE,
+        NEWER_CHART_TYPE,
+        TABLE_TYPE,
+        PIVOT_CACHE_TYPE,
+        ...DRAWING_TYPES,
+      ]);
       addAll(
         changes,
         before.names().filter(part => named.has(typeOf(part))),

@@ -15,7 +15,7 @@ import { notesGone } from '../features/notes.ts';
 import { casesSetOn } from '../features/scenarios.ts';
 import { siftOf } from '../features/siftswritten.ts';
 import { fillInserted } from '../features/tablerows.ts';
-import { chartsGone, fileThingNow, fixedBehind, setThing, thingsAside } from '../features/things.ts';
+import { chartsGone, fileThingNow, fixedBehind, setThing, shapesGone, thingsAside } from '../features/things.ts';
 import { threadsGone } from '../features/threads.ts';
 import { asInFile } from '../formularuns.ts';
 import { base, formulasOf, frame, scanOf } from '../frame.ts';
@@ -199,6 +199,7 @@ export function shiftCheck(
     notesGone: new Set([...notesGone(rail, part), ...threadsGone(rail, part)]),
     thingsAside: new Set([...thingsAside(rail, part), ...held.map(({ id }) => id)]),
     chartsGone: chartsGone(rail),
+    shapesGone: shapesGone(rail),
     casesSet: casesSetOn(rail, part) !== null,
     isEmptied: (cell: CellPlace) => !asInFile(rail, part, cell),
     isNameRead: namesRead(rail),

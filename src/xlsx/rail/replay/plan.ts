@@ -10,6 +10,8 @@ import { findTag, numberAttr } from '../../read/tags.ts';
 import type { PackageView, Relationship } from '../../read/types.ts';
 import { contentTypesOf, partsBehind, readRels, relsFor } from '../../read/workbook.ts';
 import { typesWith, withRelationships } from '../../write/packagelists.ts';
+import { DRAWING_TYPES, rewrittenLinks } from '../../write/shapelinks.ts';
+import { renameInFormula } from '../../write/sheetnames.ts';
 import { CHART_TYPE, sheetParts as partsOnSheet, TABLE_TYPE } from '../../write/shiftparts.ts';
 import { PIVOT_CACHE_TYPE, PIVOT_TABLE_TYPE, renamedSource } from '../../write/shiftpivots.ts';
 import {
@@ -269,11 +271,15 @@ export function sheetParts(rail: RailState, replay: Replay): void {
   if (map.size > 0) renameInParts(rail, replay, map);
 }
 
+const renamedLinks = (text: string, map: RenameMap): string =>
+  rewrittenLinks(text, formula => renameInFormula(formula, map));
+
 /** What names sheets beside the workbook's own part and the sheets, by what it is. */
-const RENAMES: ReadonlyMap<string, (text: string, map: RenameMap) => string> = new Map([
+const RENAMES: ReadonlyMap<string | null, (text: string, map: RenameMap) => string> = new Map([
   [CHART_TYPE, (text, map) => chartXml(text, map).text],
   [TABLE_TYPE, (text, map) => tableXml(text, map).text],
   [PIVOT_CACHE_TYPE, renamedSource],
+  ...Array.from(DRAWING_TYPES, type => [type, renamedLinks] as const),
 ]);
 
 function renameInParts(rail: RailState, replay: Replay, map: RenameMap): void {
@@ -281,7 +287,7 @@ function renameInParts(rail: RailState, replay: Replay, map: RenameMap): void {
   const typeOf = contentTypesOf(pkg);
   for (const part of pkg.names()) {
     const type = typeOf(part);
-    const rename = RENAMES.get(type ?? '');
+    const rename = RENAMES.get(type);
     if (!rename || replay.out.get(part) === null) continue;
     const text = textNow(rail, replay, part);
     const renamed = rename(text, map);
