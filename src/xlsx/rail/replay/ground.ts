@@ -107,8 +107,6 @@ const plainlyEmptied = ({ row, col, s }: ClearedCell): ReplayEdit => ({ row, col
 export type KeptGround = WrittenRows & {
   readonly base: string;
   readonly written: Written;
-  /** What was written into rows in which nothing but formats stands. */
-  readonly restyled: ReadonlyMap<number, RestyledRow>;
   readonly filled: FilledAhead;
   /** The numbers that the file's formulas came to when it was written. */
   readonly answered: AnswersAhead;
@@ -366,7 +364,6 @@ export function groundOf(rail: RailState, replay: Replay, part: string, here: Ce
     ...ground,
     base: text,
     written: { formats, clears, typed },
-    restyled,
     filled,
     answered,
     seen,
@@ -520,7 +517,7 @@ function heldTo(rail: RailState, replay: Replay, ground: KeptGround, here: Cells
   /** Rows found to be as they were written: most were alike, and are. */
   const asWritten = new Map<RestyledRow, RestyledRow>();
   for (const [row, styled] of here.formatted) {
-    const [was, now] = [ground.restyled.get(row), restyledAs(styled)];
+    const [was, now] = [ground.put.restyled.get(row), restyledAs(styled)];
     if (was && now && (asWritten.get(was) === now || alike(was, now))) {
       asWritten.set(was, now);
       found.formats += now.cols.length;
