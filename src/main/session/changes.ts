@@ -96,7 +96,7 @@ function shownStill({ list, entries: then }: Told, entries: KeptEntries): ToldOf
   const looks = [...came, ...went]
     .filter(({ id, kind }) => kind !== 'shift' && !(now.has(id) && before.has(id)))
     .map(whatWent)
-    .filter(entry => factsOf(entry).feeds.includes('looks'))
+    .filter(entry => factsOf(entry).about.includes('looks'))
     .flatMap(entry =>
       factsOf(entry)
         .areas(entry)
