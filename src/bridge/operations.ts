@@ -322,6 +322,8 @@ export const OPERATIONS = {
     block,
     textOr('all'),
   ),
+  /** What has the moving border, which ends with it. */
+  pasteOnce: asks<OnBlock, Changed<{ pasted: string | null; said: string | null }>>('paste-once', book, sheet, block),
   fill: asks<[...OnBlock, dir: 'down' | 'right'], Changed>('fill', book, sheet, block, either('right', 'down')),
   redo: asks<[id: BookId], Changed>('redo', book),
   blockInfo: asks<OnBlock, BlockInfo | Refusal>('block-info', book, sheet, block),
@@ -440,7 +442,7 @@ export const OPERATIONS = {
     sheet,
     block,
   ),
-  drag: asks<[...OnSheet, from: BlockName, to: BlockName, copy: boolean], Changed<{ said: string | null }>>(
+  drag: asks<[...OnSheet, from: BlockName, to: BlockName, copy: boolean], Changed<{ said: string | null }> | Declined>(
     'drag',
     book,
     sheet,
@@ -448,7 +450,22 @@ export const OPERATIONS = {
     block,
     yesNo,
   ),
-  autofill: asks<[...OnSheet, from: BlockName, to: BlockName], Changed>('autofill', book, sheet, block, block),
+  /** Whole rows or columns in between others, to where the block says. */
+  moveBetween: asks<[...OnSheet, from: BlockName, to: BlockName], Changed<{ said: string | null }>>(
+    'move-between',
+    book,
+    sheet,
+    block,
+    block,
+  ),
+  autofill: asks<[...OnSheet, from: BlockName, to: BlockName, turned: boolean], Changed>(
+    'autofill',
+    book,
+    sheet,
+    block,
+    block,
+    yesNo,
+  ),
   jump: finds<[...OnSheet, row: number, col: number, dir: Direction], Place | null>(
     'jump',
     null,

@@ -164,7 +164,7 @@ export function createDialogs(window: () => DesktopWindow | null, queue: Queue, 
     agrees({
       kind: 'warning',
       buttons: ['Put them over it', 'Cancel'],
-      message: 'There is something in the cells the pieces go into.',
+      message: 'There is something in the cells that these go into.',
       detail: sentence,
     });
 

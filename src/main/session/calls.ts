@@ -106,6 +106,7 @@ export const CALLS: { readonly [Name in CallName]: FactsOf<Name> } = {
   fill: ON_BLOCK,
   autofill: changeAt('sheet', 'block', 'block'),
   drag: changeAt('sheet', 'block', 'block'),
+  moveBetween: { ...changeAt('sheet', 'block', 'block'), scatters: 'Moving rows or columns in between others' },
   splitText: ON_BLOCK,
   link: ON_BLOCK,
   unlink: ON_CELL,

@@ -50,7 +50,7 @@ export function pasteWords(entry: PasteEntry, nameOf: (key: SheetKey) => string 
   const [words] = PASTES[how];
   switch (how) {
     case 'move': {
-      if (from === undefined) return words;
+      if (from === undefined) return entry.words ?? words;
       const other = fromSheet === undefined || fromSheet === sheet ? '' : `${nameOf(fromSheet) ?? 'another sheet'}, `;
       return `Moved here from ${other}${areaText(from)}`;
     }

@@ -58,6 +58,7 @@ import type {
   RailResult,
   SheetAddEntry,
   SheetKey,
+  ShiftEntry,
   StyleNeed,
   TogetherEntry,
   ValueEntry,
@@ -100,6 +101,22 @@ function takeBackDay(rail: RailState, entry: RailEntry): void {
 }
 
 export function takeBack(rail: RailState, entry: RailEntry): void {
+  const lines = linesWith(rail, entry);
+  // Made since, they go first, and move the change back to where it was made.
+  for (const line of lines) if (line.id > entry.id) takeBack(rail, line);
+  takeBackAlone(rail, lines.length === 0 ? entry : (listedWith(rail, entry.id) ?? entry));
+  for (const line of linesWith(rail, entry)) takeBack(rail, line);
+}
+
+/** Rows and columns put in or taken out as members of a change of cells, the newest first. */
+const linesWith = (rail: RailState, entry: RailEntry): readonly ShiftEntry[] =>
+  factsOf(entry).undo === 'members'
+    ? inOrder(rail, 'shift')
+        .filter(({ group }) => group === entry.id)
+        .reverse()
+    : [];
+
+function takeBackAlone(rail: RailState, entry: RailEntry): void {
   noteTakenBack(rail, entry.id);
   takeBackDay(rail, entry);
   switch (factsOf(entry).undo) {
@@ -156,7 +173,7 @@ export function takeBackMember(rail: RailState, member: RailEntry): void {
 function takeBackMembers(rail: RailState, leader: RailEntry): void {
   noteTakenBack(rail, leader.id);
   drop(rail, keyOfEntry(leader));
-  for (const member of membersOf(rail, leader.id)) takeBackMember(rail, member);
+  for (const member of membersOf(rail, leader.id)) if (member.kind !== 'shift') takeBackMember(rail, member);
   if (leader.gone) putBackGone(rail, leader.gone);
 }
 
@@ -290,7 +307,8 @@ export function waitsProblem(rail: RailState, change: readonly [RailEntry, ...Ra
   // A change may have brought a sheet, which others read by now, or taken a note away, whose cell has a comment now.
   for (const one of change) {
     const asked = one === entry || one.group === entry.id ? one : asAdded(one);
-    const own = asked === entry || ['sheet-add', 'note', 'thread'].includes(one.kind) ? ownProblem(rail, asked) : null;
+    const own =
+      asked === entry || ['sheet-add', 'note', 'thread', 'shift'].includes(one.kind) ? ownProblem(rail, asked) : null;
     if (own) return own;
   }
   return rowOrderProblem(rail, change) ?? movedProblem(rail, change);
