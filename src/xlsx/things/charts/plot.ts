@@ -27,7 +27,12 @@ export type Laid = {
 };
 
 /** A value axis with its scale. */
-export type Valued = Laid & { readonly scale: AxisScale; readonly ticks: readonly number[] };
+export type Valued = Laid & {
+  readonly scale: AxisScale;
+  readonly ticks: readonly number[];
+  /** How wide its labels would be without units of its own. */
+  readonly inOnes: number;
+};
 
 /** What a group's series stand on: its value axis, and its own category axis, which need not be the one that shows. */
 export type Ground = {

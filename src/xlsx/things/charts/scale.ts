@@ -14,6 +14,8 @@ type Fixed = {
 /** A step and an end that fall short by so little are taken as reached. */
 const CLOSE = 1e-9;
 const MOST_STEPS = 10;
+/** What a plot leaves free above and below, in points: the first and last label reach into it. */
+const ENDS = 14;
 const MOST_TICKS = 1001;
 
 /** Twelve figures, and never a negative zero. */
@@ -35,7 +37,7 @@ export function autoScale(
   top = fixed.max ?? top;
   if (!(top > bottom)) top = bottom + Math.max(1, Math.abs(bottom) * CLOSE);
 
-  const room = across ? Math.floor(outer / (3.8 * label.size)) : Math.floor(outer / lineOf(label)) - 2;
+  const room = across ? Math.floor(outer / (3.8 * label.size)) : Math.floor((outer + ENDS) / lineOf(label)) - 2;
   const steps = Number.isFinite(room) ? Math.min(MOST_STEPS, Math.max(1, room)) : 1;
   const major = fixed.major !== null && fixed.major > 0 ? fixed.major : unitFor((top - bottom) / steps);
   return {

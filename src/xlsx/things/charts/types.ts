@@ -15,6 +15,8 @@ export type ChartTextLook = {
   readonly font: string;
   readonly caps?: true;
   readonly underline?: true;
+  /** What stands free between its letters, in points. */
+  readonly spaced?: number;
 };
 
 export type ChartLine = {
@@ -265,6 +267,7 @@ export type ChartText = {
   readonly bold: boolean;
   readonly italic: boolean;
   readonly underline?: true;
+  readonly spaced?: number;
   readonly anchor: 'start' | 'middle' | 'end';
   readonly base: 'middle' | 'hanging';
   readonly rot?: number;
