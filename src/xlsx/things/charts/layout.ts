@@ -58,7 +58,8 @@ export function chartDrawing(model: ChartModel | ChartRefusal | null, context: D
   const titles = isPie ? null : axisTitles(groups, model, room, area);
 
   const outer = outerBox(model, titles?.room ?? room, area);
-  const tools: PlotTools = { model, context, area, format, ink, grey };
+  const lowered = title === null || model.title?.overlay ? 0 : Math.max(0, title.box.y - EDGE);
+  const tools: PlotTools = { model, context, area, lowered, format, ink, grey };
   const plot = isPie ? drawPie(groups[0]!, outer, canvas, tools) : drawXY(groups, outer, canvas, tools);
 
   if (title !== null) {

@@ -1,5 +1,6 @@
 /** What the bars, lines and axes of a plot know of it, and what they ask of a series or an axis alike. */
 import type { Canvas, Place } from './canvas.ts';
+import { isSaid } from './labels.ts';
 import { shareOf, within } from './scale.ts';
 import type { Side } from './sides.ts';
 import type { Slots } from './slots.ts';
@@ -94,22 +95,20 @@ export function crossingOn({ crosses, crossesAt }: ChartAxis, { min, max }: Axis
   return within(crossesAt ?? 0, min, max);
 }
 
-export type ValueLabel = Pick<PointLabel, 'text' | 'format' | 'side' | 'moved' | 'frame'>;
-
 /** The labels that a series writes at its points, each null where none is; null when it writes none at all. */
-export function valueLabels(series: SeriesNow, group: GroupNow): ((point: number) => ValueLabel | null) | null {
+export function pointLabels(series: SeriesNow, group: GroupNow): ((point: number) => PointLabel | null) | null {
   const labels = series.labels ?? group.labels;
   if (labels === null) return null;
-  const said = (label: PointLabel): ValueLabel => ({
+  const said = (label: PointLabel): PointLabel => ({
     ...label,
     format: label.format ?? series.val?.format ?? null,
     side: label.side ?? group.labels?.side ?? null,
   });
-  const usual = labels.value ? said(labels) : null;
+  const usual = isSaid(labels) ? said(labels) : null;
   const { single } = labels;
   if (single === undefined) return usual && (() => usual);
   return point => {
     const own = single.get(point);
-    return own === undefined ? usual : own.value ? said(own) : null;
+    return own === undefined ? usual : isSaid(own) ? said(own) : null;
   };
 }

@@ -50,6 +50,7 @@ function markerIn(text: string, region: Region, theme: ThemeFacts | null): Chart
 
 export function labelsIn(reading: Reading, region: Region): ChartSeries['labels'] {
   const none = {
+    series: false,
     value: false,
     category: false,
     percent: false,
@@ -76,6 +77,7 @@ function labelIn({ text, theme, deep }: Reading, region: Region, usual: PointLab
   const format = child('numFmt')?.tag.attrs;
   const linked = format !== undefined && isTrue(format.get('sourceLinked') ?? null);
   return {
+    series: !isLeft && flag('showSerName', usual.series),
     value: !isLeft && flag('showVal', usual.value),
     category: !isLeft && flag('showCatName', usual.category),
     percent: !isLeft && flag('showPercent', usual.percent),

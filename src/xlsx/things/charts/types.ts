@@ -55,6 +55,7 @@ type SeriesMarker = ChartLook & { readonly symbol: string | null; readonly size:
 
 /** What a label says, and how. */
 export type PointLabel = {
+  readonly series: boolean;
   readonly value: boolean;
   readonly category: boolean;
   readonly percent: boolean;
@@ -376,6 +377,8 @@ export type PlotTools = {
   readonly context: DrawContext;
   /** The chart's area. */
   readonly area: { readonly w: number; readonly h: number };
+  /** How far a title put by hand lowers the plot: its scale stays as it was. */
+  readonly lowered: number;
   readonly format: Format;
   /** Texts without a colour of their own. */
   readonly ink: string;

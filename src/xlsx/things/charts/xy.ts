@@ -38,7 +38,7 @@ export function drawXY(groups: readonly GroupNow[], outer: Box, canvas: Canvas, 
   const isMain = ({ axIds }: GroupNow): boolean => axIds[1] === valueId;
   const [own, others] = [groups.filter(isMain), groups.filter(group => !isMain(group))];
   const categoryAxis = axisOf(model, categoryId, isScatter ? 'val' : 'cat');
-  const length = onSide ? outer.w : outer.h;
+  const length = onSide ? outer.w : outer.h + tools.lowered;
   const valued = (some: readonly GroupNow[], isFirst: boolean): Valued =>
     valuedAxis(
       some,
