@@ -1,5 +1,6 @@
 /** What the bars, lines and axes of a plot know of it, and what they ask of a series or an axis alike. */
 import type { Canvas, Place } from './canvas.ts';
+import type { Depth } from './depth.ts';
 import { isSaid } from './labels.ts';
 import { shareOf, within } from './scale.ts';
 import type { Side } from './sides.ts';
@@ -44,7 +45,9 @@ export type Ground = {
 };
 
 export type Plot = PlotTools & {
+  /** The front of it, where there is depth. */
   readonly inner: Box;
+  readonly depth: Depth | null;
   readonly onSide: boolean;
   /** The horizontal axis of points that have numbers both ways. */
   readonly across: Valued | null;
