@@ -81,8 +81,12 @@ function filled(
   const run = shades && shadesNode({ ...shades, scaled: true }, 1, 1);
   const node = draw(run ? `url(#${run.id})` : (colour(fill) ?? 'none'));
   if (shadow) {
-    const [x, y, blur] = [shadow.x, shadow.y, shadow.blur / 2].map(length => px(length));
-    node.style.filter = `drop-shadow(${x} ${y} ${blur} ${colour(shadow.colour)})`;
+    const thrown = (blur: number, colour: string): string =>
+      `drop-shadow(${px(shadow.x)} ${px(shadow.y)} ${px(blur)} ${colour})`;
+    const shade = colour(shadow.colour) ?? '#000000';
+    // A line is too thin to glow as a filled form does: it shines closer by, and more.
+    const isLine = fill === null && shadow.x === 0 && shadow.y === 0;
+    node.style.filter = isLine ? thrown(shadow.blur / 6, shade.slice(0, 7)).repeat(3) : thrown(shadow.blur / 2, shade);
   }
   if (run === undefined) return node;
   const both = svg('g', {});

@@ -15,6 +15,7 @@ import { chartDrawing } from './layout.ts';
 import { readChart } from './read.ts';
 import { readable } from './readable.ts';
 import { autoScale, ticksOf } from './scale.ts';
+import { trendOf } from './trends.ts';
 import type { ChartItem, DrawnChart } from './types.ts';
 
 const MODERN = { last: '<c:spPr/>', before: '<c:autoTitleDeleted val="1"/>' };
@@ -258,6 +259,60 @@ test('a plot has a ground of its own, a title the place it was put at, and bars 
   assert.deepEqual([x, y, blur].map(Math.round), [0, 2, 1]);
   near(layout.title!.x, 0.5 * 400 - 4);
   near(layout.title!.y, 0.25 * 250 - 4);
+});
+
+test('trend lines lie nearest to the points of their series', () => {
+  const plain = { fill: null, line: null, name: null, order: 2, period: 2, forward: 0, backward: 0 };
+  const ends = (kind: string, ys: readonly number[], more = {}) => {
+    const line = trendOf(
+      { ...plain, kind, ...more },
+      ys.map((y, i) => [i + 1, y] as const),
+    );
+    return [line[0]!, line.at(-1)!].map(place => place.map(value => Math.round(value * 1000) / 1000));
+  };
+  assert.deepEqual(ends('linear', [1, 3, 2, 4]), [
+    [1, 1.3],
+    [4, 3.7],
+  ]);
+  assert.deepEqual(ends('linear', [2, 4], { forward: 1, backward: 0.5 }), [
+    [0.5, 1],
+    [3, 6],
+  ]);
+  assert.deepEqual(ends('exp', [2, 4, 8]), [
+    [1, 2],
+    [3, 8],
+  ]);
+  assert.deepEqual(ends('power', [3, 12, 27]), [
+    [1, 3],
+    [3, 27],
+  ]);
+  assert.deepEqual(ends('log', [5, 5, 5]), [
+    [1, 5],
+    [3, 5],
+  ]);
+  assert.deepEqual(ends('poly', [1, 4, 9, 16]), [
+    [1, 1],
+    [4, 16],
+  ]);
+  assert.deepEqual(ends('movingAvg', [1, 3, 5]), [
+    [2, 2],
+    [3, 4],
+  ]);
+  assert.deepEqual(
+    trendOf({ ...plain, kind: 'poly', order: 3 }, [
+      [1, 1],
+      [2, 2],
+    ]),
+    [],
+    'too few points',
+  );
+
+  const trend = '<c:trendline><c:trendlineType val="linear"/></c:trendline>';
+  const series = [seriesXml(0, { values: [1, 2, 3], more: trend })];
+  const after = '</c:plotArea><c:legend><c:legendPos val="b"/></c:legend>';
+  const drawing = drawn(plotted('barChart', series).replace('</c:plotArea>', after));
+  assert.equal(paths(drawing).length, 1);
+  assert.ok(words(drawing).includes('Linear (Series1)'));
 });
 
 test('an area lies behind the columns and lines of its axis', () => {
