@@ -1,11 +1,13 @@
 /** What stands beside a plot to say what its axes count: the room that it takes, and where it is written. */
-import type { Canvas, Place } from './canvas.ts';
+import { type Canvas, type Place, shareOfChart } from './canvas.ts';
 import type { Room } from './legend.ts';
 import { lineOf, widestOf, wrapped } from './text.ts';
 import type { Box, ChartModel, ChartTextLook, ChartTitle, GroupNow, PlotTools } from './types.ts';
 
 /** What a title's box has above and below its lines, in points. */
 export const TITLE_AIR = 3;
+/** How far it stands from the labels of its axis. */
+const BESIDE_LABELS = 4.5;
 /** How far it stands from a plot that was put by hand. */
 const APART = 2.8;
 /** The share of the chart along which a title is written before it takes another line. */
@@ -48,7 +50,8 @@ export function axisTitles(
     const edge = room[ROOM[side]];
     const isBare = axis.deleted || axis.labelsAt === 'none';
     laid.push({ title, side, lines, turned, isBare, at: edge + (isFirst ? thick : -thick) / 2 });
-    if (!title.overlay) room = { ...room, [ROOM[side]]: edge + (isFirst ? thick : -thick) };
+    const taken = thick + (isBare ? 0 : BESIDE_LABELS);
+    if (!title.overlay) room = { ...room, [ROOM[side]]: edge + (isFirst ? taken : -taken) };
   }
   return {
     room,
@@ -59,9 +62,10 @@ export function axisTitles(
         const [w, h] = turned === 0 ? [long, thick] : [thick, long];
         // It keeps to a plot that somebody made smaller.
         const at = isBare && side === 'l' && plotLayout?.inner ? Math.max(own, inner.x - w / 2 - APART) : own;
+        const given = placed && shareOfChart({ ...placed, w: 0, h: 0 }, area);
         const middle: Place =
-          placed !== null
-            ? [placed.x * area.w + w / 2, placed.y * area.h + h / 2]
+          given !== null
+            ? [given.x + w / 2, given.y + h / 2]
             : side === 'l' || side === 'r'
               ? [at, inner.y + inner.h / 2]
               : [inner.x + inner.w / 2, at];

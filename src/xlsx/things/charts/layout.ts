@@ -4,7 +4,7 @@
  */
 import { BUILTIN_EN_US, formatValue } from '../../numbers/numfmt.ts';
 import { axisTitles, TITLE_AIR, writeTitle } from './axistitles.ts';
-import { canvasOn, INSET, LEAST, shareOfArea } from './canvas.ts';
+import { canvasOn, INSET, LEAST, shareOfChart } from './canvas.ts';
 import { cycled, ownColours } from './colours.ts';
 import { EDGE, GAP, legendOf, type Room } from './legend.ts';
 import { effectsOf, fillColour, lineColour } from './looks.ts';
@@ -58,7 +58,8 @@ export function chartDrawing(model: ChartModel | ChartRefusal | null, context: D
   const titles = isPie ? null : axisTitles(groups, model, room, area);
 
   const outer = outerBox(model, titles?.room ?? room, area);
-  const tools: PlotTools = { model, context, area, format, ink, grey };
+  const lowered = title === null || model.title?.overlay ? 0 : Math.max(0, title.box.y - EDGE);
+  const tools: PlotTools = { model, context, area, lowered, format, ink, grey };
   const plot = isPie ? drawPie(groups[0]!, outer, canvas, tools) : drawXY(groups, outer, canvas, tools);
 
   if (title !== null) {
@@ -106,12 +107,12 @@ function titleBox({ text, byName, style, placed }: ChartTitle, groups: readonly 
   // In a chart too small for it the title is rather cut than the plot gone.
   const lines = fitting.length * lineOf(style) > area.h / 2 ? written : fitting;
   const w = lines.reduce((most, line) => Math.max(most, widthOf(line, style)), 0) + TITLE_EDGE;
-  const at = placed === null ? { x: (area.w - w) / 2, y: EDGE } : { x: placed.x * area.w, y: placed.y * area.h };
-  return { lines, box: { ...at, w, h: lines.length * lineOf(style) + TITLE_AIR } };
+  const { x, y } = placed === null ? { x: (area.w - w) / 2, y: EDGE } : shareOfChart({ ...placed, w: 0, h: 0 }, area);
+  return { lines, box: { x, y, w, h: lines.length * lineOf(style) + TITLE_AIR } };
 }
 
 function outerBox({ plotLayout }: ChartModel, { top, right, bottom, left }: Room, area: PlotTools['area']): Box {
-  if (plotLayout !== null && !plotLayout.inner) return shareOfArea(plotLayout, area);
+  if (plotLayout !== null && !plotLayout.inner) return shareOfChart(plotLayout, area);
   const [w, h] = [Math.max(LEAST, right - left), Math.max(LEAST, bottom - top)];
   // What a small chart has no room for lies over its plot, and the plot within the area.
   return { x: Math.max(0, Math.min(left, area.w - w)), y: Math.max(0, Math.min(top, area.h - h)), w, h };
