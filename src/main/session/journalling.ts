@@ -16,7 +16,7 @@ import { isStep } from '../journal.ts';
 import { argsOf, type CallName, lineOf, putsIn, supplied } from './calls.ts';
 import { dayIn } from './clock.ts';
 import { isUnclear, redoneAsThen, type StepsUndone, undoneAsThen } from './earlierundo.ts';
-import { becameFile, leavesSheets, noteSaved, settleWritable } from './file.ts';
+import { becameFile, leavesWork, noteSaved, settleWritable } from './file.ts';
 import { beforeUndo, madeSince, newestId } from './history.ts';
 import { dayOf } from './newday.ts';
 import { bringUp, takenOut } from './refresh.ts';
@@ -84,7 +84,7 @@ function withMade(session: SessionState, line: CallLine, since: number): CallLin
 type BecomesFile = Pick<SaveLine, 'path' | 'textKind'>;
 
 const factsOfSave = (session: SessionState, extra: BecomesFile): Omit<SaveLine, 'saved'> =>
-  leavesSheets(session) ? { ...extra, leaves: true } : extra;
+  leavesWork(session) ? { ...extra, leaves: true } : extra;
 
 /** Writes down a save of the session's own file. */
 export function savedLine(session: SessionState, extra: BecomesFile = {}): void {
