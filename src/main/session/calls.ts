@@ -108,7 +108,7 @@ export const CALLS: { readonly [Name in CallName]: FactsOf<Name> } = {
   drag: changeAt('sheet', 'block', 'block'),
   splitText: ON_BLOCK,
   link: ON_BLOCK,
-  unlink: ON_CELL,
+  unlink: ON_BLOCK,
   ticks: ON_BLOCK,
   books: ON_BLOCK,
 
