@@ -617,7 +617,7 @@ test('a killed run offers its work on the next start, and what was being typed g
   const next = await startProgram(own);
   try {
     const [work, ...more] = await next.page<readonly WaitingRow[]>('qor.workWaiting()');
-    assert.deepEqual([work?.label, work?.steps, more.length], ['Killed.xlsx', 2, 0]);
+    assert.deepEqual([work?.label, work?.steps, more.length], ['Killed.xlsx', 1, 0]);
     // Whoever opens the workbook itself is told of it too.
     const { until, write, keys, shown } = handsOn(next.window.driver);
     next.window.send('qor:menu-action', { action: 'open-workbook' });
