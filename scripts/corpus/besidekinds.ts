@@ -156,7 +156,7 @@ const link: Make = (session, at) => {
 };
 
 const unlink: Make = (session, at) =>
-  looked(session.unlink(at.sheet, at), () => {
+  looked(session.unlink(at.sheet, oneCell(at.row, at.col)), () => {
     const found = session.linkAt(at.sheet, at);
     return found.ok && found.link === null;
   });

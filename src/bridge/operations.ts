@@ -576,7 +576,7 @@ export const OPERATIONS = {
   showCase: asks<[...OnSheet, name: string], Changed>('case-show', book, sheet, text),
   linkAt: asks<OnCell, LinkView | Refusal>('link-at', book, sheet, cell),
   link: asks<[...OnBlock, wanted: WantedLink], Changed>('link', book, sheet, block, flat),
-  unlink: asks<OnCell, Changed>('unlink', book, sheet, cell),
+  unlink: asks<OnBlock, Changed>('unlink', book, sheet, block),
   noteAt: asks<OnCell, NoteView | Refusal>('note-at', book, sheet, cell),
   note: asks<[...OnCell, wanted: { readonly words: string; readonly shown: boolean }], Changed>(
     'note',

@@ -732,7 +732,6 @@ export type BlockInfo = Area & {
   /** The first row is guessed to be headings. */
   readonly headings: boolean;
   readonly columns: readonly { readonly col: number; readonly letter: string; readonly heading: string }[];
-  readonly texts: readonly string[];
 };
 
 /**

@@ -279,19 +279,50 @@ test('letters that look like UTF-8 are asked about', async () => {
   assert.equal(await cell(await reading), 'café');
 });
 
+/** A later start of the program hands this over. */
+const launch = (path: string) => assert.rejects(startProgram(folders, { args: [path] }), /another one runs/);
+
+/** Has the page show a file. */
+async function show(path: string): Promise<BookView> {
+  await launch(path);
+  await handsOn(program.window.driver).until(`__calvora.book?.label === '${basename(path)}' && __calvora.sheetView`);
+  return program.page('__calvora.book');
+}
+
 test('a text file of several sheets asks which to keep, and stays open when it is to be a workbook', async () => {
-  const book = await open(put('Two.csv', '1,2\r\n'));
+  const book = await show(put('Two.csv', '1,2\r\n'));
   await program.page(`qor.sheetAdd(${book.bookId}, 0)`);
-  const notice = await program.told<{ readonly says: string }>('onNotice');
   const closing = closeBook(book);
   await program.answer('Save');
   const asked = await program.answer('Save as a workbook…');
   assert.equal(asked.message, 'Two.csv can hold only one sheet.');
   assert.deepEqual(await closing, { closed: false });
-  assert.match((await notice()).says, /^Nothing was saved, so nothing was closed\./);
+  await program.pick(null);
   const dropping = closeBook(book);
   await program.answer("Don't save");
   await dropping;
+});
+
+test('a note on a text file is asked about as that is closed, and goes into a workbook', async () => {
+  const book = await show(put('Noted.csv', '1,2\r\n'));
+  await program.page(`qor.note(${book.bookId}, 0, 'A1', { words: 'Ask Ann', shown: false })`);
+  await program.page<SaveAnswer>(`qor.save(${book.bookId}, 0)`);
+  const closing = closeBook(book);
+  assert.equal((await program.answer('Save as a workbook…')).message, 'Save your work on Noted.csv as a workbook?');
+  assert.deepEqual(await closing, { closed: false });
+  const shown = await program.pick(pathOf('Noted.xlsx'));
+  assert.ok(shown.kind === 'save' && shown.picker.defaultPath.endsWith('.xlsx'));
+  await handsOn(program.window.driver).until(`__calvora.book.label === 'Noted.xlsx'`);
+  assert.deepEqual(await closeBook(book), { closed: true });
+
+  // Not saved yet, the values are asked about first.
+  const again = await open(put('Again.csv', '1,2\r\n'));
+  await program.page(`qor.note(${again.bookId}, 0, 'A1', { words: 'Ask Bob', shown: false })`);
+  await type(again, 'typed');
+  const second = closeBook(again);
+  await program.answer('Save');
+  assert.equal((await program.answer('Save only the values')).message, 'Again.csv can hold only values.');
+  assert.deepEqual([await second, readFileSync(pathOf('Again.csv'), 'utf8')], [{ closed: true }, 'typed,2\r\n']);
 });
 
 test('a file that does not open is refused by what it is, without a question', async () => {
@@ -359,9 +390,6 @@ test('a second launch hands its workbook to the running program', async () => {
     await reads('__calvora.grid.drawnText().A1 ?? null', text);
   }
 });
-
-/** A later start of the program hands this over. */
-const launch = (path: string) => assert.rejects(startProgram(folders, { args: [path] }), /another one runs/);
 
 const TYPED = 'typed on and on without looking up';
 
@@ -589,7 +617,7 @@ test('a killed run offers its work on the next start, and what was being typed g
   const next = await startProgram(own);
   try {
     const [work, ...more] = await next.page<readonly WaitingRow[]>('qor.workWaiting()');
-    assert.deepEqual([work?.label, work?.steps, more.length], ['Killed.xlsx', 2, 0]);
+    assert.deepEqual([work?.label, work?.steps, more.length], ['Killed.xlsx', 1, 0]);
     // Whoever opens the workbook itself is told of it too.
     const { until, write, keys, shown } = handsOn(next.window.driver);
     next.window.send('qor:menu-action', { action: 'open-workbook' });

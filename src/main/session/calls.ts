@@ -109,7 +109,7 @@ export const CALLS: { readonly [Name in CallName]: FactsOf<Name> } = {
   moveBetween: { ...changeAt('sheet', 'block', 'block'), scatters: 'Moving rows or columns in between others' },
   splitText: ON_BLOCK,
   link: ON_BLOCK,
-  unlink: ON_CELL,
+  unlink: ON_BLOCK,
   ticks: ON_BLOCK,
   books: ON_BLOCK,
 

@@ -55,7 +55,7 @@ const told = new WeakMap<SessionState, Told>();
  * Of typed values there may be tens of thousands. While nothing else changes, only those that came and went are looked at;
  * else each is told anew, but for what its cell shows.
  */
-function changes(session: SessionState): readonly ChangeRecord[] {
+export function changes(session: SessionState): readonly ChangeRecord[] {
   const { rail, savedIds, prep } = session;
   if (rail === null) return [];
   const by = [rail.state.others, savedIds, prep.book.sheets];

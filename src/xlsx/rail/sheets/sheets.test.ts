@@ -562,6 +562,24 @@ test('a copy names itself, is worked out anew, and never takes the tab in front'
   assert.match(textOf(rail, rail.sheetInfo(later.key)!.part!), /<f>'Data \(2\)'!B2\*Other!A2\+B2<\/f>/);
 });
 
+test('a copy of a sheet with a long name has as much of it as there is room for', () => {
+  const long = 'Umsatzsteuervoranmeldungen 2026';
+  const rail = railOf({
+    [long]: sheet(),
+    'Umsatzsteuervoranmeldungen (2)': sheet(),
+    ['x'.repeat(26) + '😀ab']: sheet(),
+  });
+  assert.ok(rail.copySheet(0, 0).ok && rail.copySheet(0, 0).ok && rail.copySheet(2, 2).ok);
+  assert.deepEqual(names(rail), [
+    long,
+    'Umsatzsteuervoranmeldungen (4)',
+    'Umsatzsteuervoranmeldungen (3)',
+    'Umsatzsteuervoranmeldungen (2)',
+    'x'.repeat(26) + '😀ab',
+    'x'.repeat(26) + ' (2)',
+  ]);
+});
+
 test('an order, a state or a name that comes back to the file leaves nothing in it, and can be taken back', () => {
   const rail = railOf({ A: sheet(cell('A1', 'B!A1')), B: sheet(), C: sheet() });
   const there = (change: () => RailResult, back: () => RailResult) => {
