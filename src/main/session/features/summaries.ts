@@ -224,7 +224,7 @@ function layoutAgain({ fields: had, layout }: SummaryNow, fields: readonly Summa
 }
 
 const IN_EXCEL =
-  'This PivotTable was given something in Excel that only Excel lays out. Open the saved workbook there to refresh it.';
+  'Only Excel can bring this PivotTable up to date. Save the workbook, open it there and refresh the table.';
 
 /** The table that a cell is part of, worked out again from what its list holds now. */
 function renewSummary(session: SessionState, key: SheetKey, { row, col }: CellPlace): SessionAnswer {
