@@ -33,6 +33,11 @@ import { listBlock } from './blocks.ts';
 const MOST_ROWS = 100_001;
 const MOST_COLUMNS = 100;
 
+const TOO_LARGE = 'A summary table of more than 100,000 rows or 100 columns is not built yet.';
+
+const isTooLarge = ({ top, left, bottom, right }: Area): boolean =>
+  bottom - top >= MOST_ROWS || right - left >= MOST_COLUMNS;
+
 type List = {
   readonly ok: true;
   readonly key: SheetKey;
@@ -50,9 +55,7 @@ function listAt(session: SessionState, key: SheetKey, chosen: Area): List | Summ
     return refused('A summary table of whole rows or columns is not built yet: choose the list itself.');
   }
   const { area } = isOneCell(chosen) ? listBlock(session, index, chosen) : { area: chosen };
-  if (area.bottom - area.top >= MOST_ROWS || area.right - area.left >= MOST_COLUMNS) {
-    return refused('A summary table of more than 100,000 rows or 100 columns is not built yet.');
-  }
+  if (isTooLarge(area)) return refused(TOO_LARGE);
   const ref = areaText(area);
   const { ticks } = railOf(session).state;
   const asked = `${key}!${ref}`;
@@ -221,7 +224,7 @@ function layoutAgain({ fields: had, layout }: SummaryNow, fields: readonly Summa
 }
 
 const IN_EXCEL =
-  'This PivotTable was given something in Excel that only Excel lays out. Open the saved workbook there to refresh it.';
+  'Only Excel can bring this PivotTable up to date. Save the workbook, open it there and refresh the table.';
 
 /** The table that a cell is part of, worked out again from what its list holds now. */
 function renewSummary(session: SessionState, key: SheetKey, { row, col }: CellPlace): SessionAnswer {
@@ -253,6 +256,7 @@ const STEP = 1000;
 /** What a table would be made of now, as far as it shows that: the other columns of its list may be long as well. */
 function* columnsShown(session: SessionState, table: SummaryNow): Reading<Again | Refusal> {
   const { sheet, area } = table.list;
+  if (isTooLarge(area)) return refused(TOO_LARGE);
   const index = positionOf(session, sheet);
   const read = (block: Area) => cellsIn(session, index, sheet, block, area.top);
   const refOf = (row: number, col: number): string => cellRef(area.top + row, area.left + col);

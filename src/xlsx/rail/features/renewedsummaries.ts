@@ -51,8 +51,21 @@ const summariesNow = kept<readonly SummaryNow[]>(rail => {
   const others = objectsNow(rail).pivots.filter(
     ({ sheet, name }) => !laid.some(one => one.sheet === sheet && one.table.name === name),
   );
-  return [...laid.flatMap(entry => asLaid(rail, entry) ?? []), ...others.flatMap(one => ofFile(rail, one) ?? [])];
+  const caches = others.map(({ part }) => part && behind(rail, part, '/pivotCacheDefinition'));
+  const tables = new Map<unknown, number>();
+  for (const cache of caches) tables.set(cache, (tables.get(cache) ?? 0) + 1);
+  return [
+    ...laid.flatMap(entry => asLaid(rail, entry) ?? []),
+    // Excel may keep one cache for several tables, which it brings up to date all at once.
+    ...others.flatMap((one, at) => {
+      const cache = caches[at];
+      return (cache && tables.get(cache) === 1 && ofFile(rail, one, cache)) || [];
+    }),
+  ];
 });
+
+const behind = ({ book: { pkg } }: RailState, part: string, type: string): string | null =>
+  relatedPart(pkg, readRels(pkg, part), type);
 
 function asLaid(rail: RailState, entry: SummaryEntry): SummaryNow | null {
   const { laid, list } = entry;
@@ -74,18 +87,12 @@ function asLaid(rail: RailState, entry: SummaryEntry): SummaryNow | null {
 
 type Pivot = ReturnType<typeof objectsNow>['pivots'][number];
 
-/** One that the file brought. Excel may keep one cache for several tables, which it brings up to date all at once. */
-function ofFile(rail: RailState, { sheet, part: table }: Pivot): SummaryNow | null {
-  const { pkg } = rail.book;
-  const behind = (part: string, type: string): string | null => relatedPart(pkg, readRels(pkg, part), type);
-  const cache = table === undefined ? null : behind(table, '/pivotCacheDefinition');
-  const records = cache && behind(cache, '/pivotCacheRecords');
+/** One that the file brought. */
+function ofFile(rail: RailState, { sheet, part: table }: Pivot, cache: string): SummaryNow | null {
+  const records = behind(rail, cache, '/pivotCacheRecords');
   const part = sheetInfo(rail, sheet)?.part;
-  if (!table || !cache || !records || !part) return null;
-  const isShared = objectsNow(rail).pivots.some(
-    one => one.part && one.part !== table && behind(one.part, '/pivotCacheDefinition') === cache,
-  );
-  if (isShared || [table, cache, records].some(one => !original(rail, one).roundTrips)) return null;
+  if (!table || !records || !part) return null;
+  if ([table, cache, records].some(one => !original(rail, one).roundTrips)) return null;
   const read = summaryIn(baseOf(rail, table) ?? '', baseOf(rail, cache) ?? '');
   const list = read && listOf(rail, read.source);
   if (!read || !list) return null;
