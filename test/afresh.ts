@@ -18,8 +18,11 @@ export function afresh(book: OpenedBook, rail: Rail): Rail {
   return fresh;
 }
 
+/** The bytes of pictures put on here are kept beside what stands: another rail has none, and does not list them. */
+const OF_PICTURES = /^xl\/media\/|^\[Content_Types\]/;
+
 const textsOf = (parts: PartsMap): ReadonlyMap<string, string | undefined> =>
-  new Map(Array.from(parts, ([name, part]) => [name, part?.text()]));
+  new Map([...parts].flatMap(([name, part]) => (OF_PICTURES.test(name) ? [] : [[name, part?.text()]])));
 
 /** What a rail writes, over whatever it wrote ahead, is to the letter what is written at once. */
 export function assertWrittenAfresh(book: OpenedBook, rail: Rail, where: string): void {
