@@ -14,7 +14,7 @@ import { areaText, oneCell } from '../../xlsx/read/areas.ts';
 import type { Area, CellPlace } from '../../xlsx/read/types.ts';
 import { dateOrTime, extendLine, type FillStart, formsSeries, type Lone } from '../../xlsx/tools/fill.ts';
 import { type CellsCopied, without } from '../../xlsx/tools/rulecells.ts';
-import { firstFilledIn, objectsNow } from '../sheets/index.ts';
+import { firstFilledIn } from '../sheets/index.ts';
 import { positionOf } from './addresses.ts';
 import { shownAnswer } from './byhand.ts';
 import { type PasteAnswer, pasteCopy, pasteCut } from './clipboard.ts';
@@ -252,8 +252,7 @@ function seriesCells(
         ? 'same'
         : 'step';
 
-  const columnsOf = (table: string): readonly string[] | undefined =>
-    objectsNow(session.prep).tables.find(({ displayName }) => displayName.toLowerCase() === table)?.columns;
+  const columnsOf = (table: string): readonly string[] | undefined => railOf(session).columnsOf(table);
   const rows = Array.from({ length: heightOf(area) }, () => new Array<PasteItem>(widthOf(area)));
   const sources = rows.map(() => new Array<CellPlace>(widthOf(area)));
   const count = upright ? heightOf(area) : widthOf(area);

@@ -176,7 +176,7 @@ export function rewritesFor(rail: RailState, move: CellMove): Rewrites | Refusal
 }
 
 /** A formula is written again as the kind that it is: an array formula of the older kind in one cell as one. */
-export function enteredOver(
+function enteredOver(
   rail: RailState,
   part: string,
   { t, area, row, col }: FormulaRecord,
