@@ -36,6 +36,21 @@ export function withTable<Answer extends Made>(
   return { ...answer, noted: `The table "${table.name}" does not take in ${rows}: ${taken.why}` };
 }
 
+/** The ending of something typed into an empty cell: where a plain list ends right above it, the new row goes on with that. */
+export function withList<Answer extends Made>(
+  session: SessionState,
+  key: SheetKey,
+  cell: CellPlace,
+  answer: Answer,
+): Answer {
+  const gone = railOf(session).goOnList(key, cell, session.today);
+  if (gone === null) return answer;
+  if (gone.ok) return { ...answer, ...doneAgain(session, answer, {}, { keepCopy: answer.copying !== null }) };
+  return answer.noted
+    ? answer
+    : { ...answer, noted: `The formulas above do not go on in row ${cell.row}: ${gone.why}` };
+}
+
 /** The table that takes in what was written into a block: it has no totals, and the rows under it held nothing else. */
 function tableOver(session: SessionState, key: SheetKey, area: Area): TablePlace | null {
   const rail = railOf(session);

@@ -10,6 +10,7 @@ import { detailsFeature, detailsMembers } from './details.ts';
 import { entryRulesFeature, entryRulesMembers } from './entryrules.ts';
 import { firstStylesFeature } from './firststyles.ts';
 import { linksFeature, linksMembers } from './links.ts';
+import { listRowsMembers } from './listrows.ts';
 import { locksFeature, locksMembers } from './locks.ts';
 import { namesFeature, namesMembers } from './names.ts';
 import { notesFeature, notesMembers } from './notes.ts';
@@ -71,6 +72,7 @@ export const featureMembers = (rail: RailState) => ({
   ...locksMembers(rail),
   ...siftsMembers(rail),
   ...sortMembers(rail),
+  ...listRowsMembers(rail),
   ...tableRowsMembers(rail),
   ...tableColumnsMembers(rail),
   ...tableHeadingsMembers(rail),

@@ -212,7 +212,8 @@ export type PasteHow =
   | 'join'
   | 'join-centre'
   | 'join-across'
-  // Rows typed under a table that it took in.
+  // What follows from typing under a list, beside a table, over its headings or into a column.
+  | 'list-row'
   | 'table-rows'
   | 'table-columns'
   | 'table-heading'
