@@ -1,11 +1,12 @@
 /** A new row under a plain list goes on as the rows above it do, in a change of its own. */
 import assert from 'node:assert/strict';
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { test } from 'node:test';
 import type { MadeSheet } from '../../../test/book.ts';
-import { savedAgain } from '../../../test/everyday.ts';
 import { blockNamed, cellNamed } from '../../../test/places.ts';
 import { why } from '../../../test/refusals.ts';
-import { madeSession, shown } from '../../../test/session.ts';
+import { folderFor, madeSession, sessionOver, shown } from '../../../test/session.ts';
 import type { Session } from './index.ts';
 import { railOf } from './steps.ts';
 
@@ -48,7 +49,8 @@ test('a figure typed under a list brings the formulas that read it, and a total 
   assert.deepEqual([formula(session, 'D7'), shown(session, 'B7'), shown(session, 'B8')], ['', '7', '27']);
   assert.equal(typed(session, 'C7', '20'), null);
   assert.deepEqual([shown(session, 'D7'), shown(session, 'E7'), formula(session, 'C8')], ['140', '210', 'MAX(C2:C7)']);
-  const later = savedAgain(t, session);
+  assert.partialDeepStrictEqual(session.save(), { saved: true });
+  const later = sessionOver(join(folderFor(t), 'Again.xlsx'), readFileSync(session.path));
   assert.deepEqual([shown(later, 'E7'), isBold(later, 'A7')], ['210', true]);
   while (session.changes()[0]) assert.equal(undone(session), null);
   assert.equal(session.rail?.parts().size, 0);
