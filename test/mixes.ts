@@ -742,6 +742,18 @@ const MIX_STEPS: readonly MixStep[] = [
     },
   },
   {
+    name: 'rows under lists',
+    weight: 3,
+    make: onBlock((rail, { key }, { top, left }, random) => {
+      const isBlank = (row: number): boolean => rail.contentAt(key, row, left).shown.kind === 'blank';
+      let row = top;
+      while (row < top + 200 && !isBlank(row)) row++;
+      const typed = rail.type(key, row, left, random.below(3) === 0 ? 'More' : String(random.below(99)));
+      const gone = typed.ok ? rail.goOnList(key, { row, col: left }) : null;
+      return gone?.ok ? gone : typed;
+    }),
+  },
+  {
     name: 'columns of tables',
     weight: 4,
     make: (rail, random) => {

@@ -31,10 +31,10 @@ import {
   wholeOf,
   widthOf,
 } from './copies.ts';
-import { withTable } from './growth.ts';
 import { type LinksCopied, linksCopied } from './linkcopies.ts';
 import { noneShows, onlyShown, outOfSight, piecesOf } from './shownrows.ts';
 import { done, railOf, refused } from './steps.ts';
+import { withTable } from './tables.ts';
 import type { Refusal, SessionAnswer, SessionState, SheetKey } from './types.ts';
 
 type Filled = SessionAnswer<{ readonly recalculated: number }>;

@@ -4,7 +4,7 @@
  */
 import { EVERY_CELL } from '../../read/areas.ts';
 import type { CellPlace } from '../../read/types.ts';
-import { type ColumnChange, columnNames, withTable } from '../../tools/tablerows.ts';
+import { type ColumnChange, columnNames, withTable } from '../../tools/tables.ts';
 import type { TablePlace } from '../../tools/types.ts';
 import { areaRef, inArea, sameArea } from '../areas.ts';
 import { sheetOfCellsProblem } from '../cells/paste.ts';
