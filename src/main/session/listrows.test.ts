@@ -56,6 +56,20 @@ test('a figure typed under a list brings the formulas that read it, and a total 
   assert.equal(session.rail?.parts().size, 0);
 });
 
+test('a total counts the formula that goes on above it, and Undo takes both back together', t => {
+  const session = madeSession(t, { List: { ...list(), C7: 10, D8: ['=SUM(D2:D6)', 200] } });
+  assert.equal(typed(session, 'B7', '7'), null);
+  assert.deepEqual(
+    [formula(session, 'D7'), formula(session, 'D8'), shown(session, 'D8')],
+    ['B7*C7', 'SUM(D2:D7)', '270'],
+  );
+  assert.equal(undone(session), null);
+  assert.deepEqual([formula(session, 'D7'), formula(session, 'D8'), shown(session, 'B7')], ['', 'SUM(D2:D6)', '7']);
+  assert.equal(why(session.redo()), null);
+  assert.equal(shown(session, 'D8'), '270');
+  assert.partialDeepStrictEqual(session.save(), { saved: true });
+});
+
 test('what does not follow from the rows above is left to the person', t => {
   const cases: readonly (readonly [says: string, cells: MadeSheet, ref: string, text: string, formulas: string])[] = [
     ['four rows have the formula', list(4), 'B6', '6', 'B6*C6'],
