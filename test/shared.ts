@@ -12,8 +12,8 @@ const shared = process.env['CALVORA_SHARED'] ?? '';
 /** One real workbook: its file name and, when asked, its bytes. */
 export type CorpusFile = { readonly name: string; readonly path: string; readonly read: () => Uint8Array };
 
-export function corpusFiles(): readonly CorpusFile[] {
-  const folder = join(shared, 'corpus');
+export function corpusFiles(of = 'corpus'): readonly CorpusFile[] {
+  const folder = join(shared, of);
   if (shared === '' || !existsSync(folder)) return [];
   return readdirSync(folder)
     .filter(name => /\.xls[xm]$/.test(name))

@@ -35,12 +35,12 @@ import {
   widthOf,
 } from './copies.ts';
 import { copyWithCells, leftBehind, moveWithCells } from './features/thingsalong.ts';
-import { withTable } from './growth.ts';
 import { fromPieces, linksCopied } from './linkcopies.ts';
 import { notesCopied } from './notecopies.ts';
 import { figuresSaid, formulasSaid, rulesSaid } from './pastedtext.ts';
 import { hiddenSaid, noneShows, onlyShown, outOfSight, piecesOf, piecesRead } from './shownrows.ts';
 import { copying, done, railOf, readOnlyNo, refused } from './steps.ts';
+import { withTable } from './tables.ts';
 import { threadsCopied } from './threadcopies.ts';
 import type { Copied, Refusal, SessionAnswer, SessionState, SheetKey } from './types.ts';
 import { doneWithRoom } from './widening.ts';

@@ -15,7 +15,7 @@ import { areaText, oneCell } from '../../xlsx/read/areas.ts';
 import type { Area, CellPlace } from '../../xlsx/read/types.ts';
 import { dateOrTime, extendLine, type FillStart, formsSeries, type Lone } from '../../xlsx/tools/fill.ts';
 import { type CellsCopied, without } from '../../xlsx/tools/rulecells.ts';
-import { firstFilledIn, objectsNow } from '../sheets/index.ts';
+import { firstFilledIn } from '../sheets/index.ts';
 import { positionOf } from './addresses.ts';
 import { shownAnswer } from './byhand.ts';
 import { type PasteAnswer, pasteCopy, pasteCut } from './clipboard.ts';
@@ -32,10 +32,10 @@ import {
   wholeOf,
   widthOf,
 } from './copies.ts';
-import { withTable } from './growth.ts';
 import { type LinksCopied, linksCopied } from './linkcopies.ts';
 import { noneShows, onlyShown, outOfSight, piecesOf } from './shownrows.ts';
 import { done, railOf, refused } from './steps.ts';
+import { withTable } from './tables.ts';
 import type { Refusal, SessionAnswer, SessionState, SheetKey } from './types.ts';
 
 type Filled = SessionAnswer<{ readonly recalculated: number }>;
@@ -257,8 +257,7 @@ function seriesCells(
         ? 'same'
         : 'step';
 
-  const columnsOf = (table: string): readonly string[] | undefined =>
-    objectsNow(session.prep).tables.find(({ displayName }) => displayName.toLowerCase() === table)?.columns;
+  const columnsOf = (table: string): readonly string[] | undefined => railOf(session).columnsOf(table);
   const rows = Array.from({ length: heightOf(area) }, () => new Array<PasteItem>(widthOf(area)));
   const sources = rows.map(() => new Array<CellPlace>(widthOf(area)));
   const count = upright ? heightOf(area) : widthOf(area);

@@ -1,4 +1,4 @@
-/** A fresh export goes over a table, headings and all, where these are the same to the letter. */
+/** A fresh export goes over a table, headings and all: those that say something else rename their columns. */
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { savedAgain } from '../../../test/everyday.ts';
@@ -19,7 +19,7 @@ const HELD = ['Who', '2024', 'Net\nprice', 'Eve', '7', '3', 'Bob', '8', '4'];
 
 const held = (session: Session) => 'A1 B1 C1 A2 B2 C2 A3 B3 C3'.split(' ').map(ref => shown(session, ref));
 
-test('headings that are the same to the letter let a fresh export in', t => {
+test('a fresh export goes over a table with its headings', t => {
   const made = () => madeSession(t, { One: tableSheet({ ...CELLS, ...FRESH }) }, tableOn(TABLE));
   const pasted = made();
   assert.equal(why(pasted.paste(0, blockNamed('A1'), { text: SAME })), null);
@@ -31,12 +31,19 @@ test('headings that are the same to the letter let a fresh export in', t => {
     assert.deepEqual(held(session), HELD);
     assert.deepEqual(held(savedAgain(t, session)), HELD);
   }
-  for (const other of [SAME.replace('Who', 'who'), SAME.replace('Who', ''), SAME.replace('2024', '2025')]) {
+  for (const [was, now] of [
+    ['Who', 'who'],
+    ['2024', '2025'],
+  ] as const) {
     const session = made();
-    assert.match(
-      why(session.paste(0, blockNamed('A1'), { text: other })) ?? '',
-      /^[AB]1 is a heading of the table "Sales"/,
-    );
-    assert.equal(session.changes().length, 0);
+    assert.equal(why(session.paste(0, blockNamed('A1'), { text: SAME.replace(was, now) })), null);
+    const others = HELD.map(one => (one === was ? now : one));
+    assert.deepEqual([held(session), held(savedAgain(t, session))], [others, others]);
   }
+  const session = made();
+  assert.equal(
+    why(session.paste(0, blockNamed('A1'), { text: SAME.replace('Who', '') })),
+    'A1 is a heading of the table "Sales". Type another over it to change it.',
+  );
+  assert.equal(session.changes().length, 0);
 });

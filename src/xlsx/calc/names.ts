@@ -18,8 +18,8 @@ export function sheetNames(sheets: CalcState['sheets']): ReadonlyMap<string, She
 }
 
 /** Tables by both their names in lower case, the first of each name. */
-export function tableNames(tables: readonly TableRecord<SheetKey>[]): ReadonlyMap<string, TableRecord<SheetKey>> {
-  const names = new Map<string, TableRecord<SheetKey>>();
+export function tableNames<Table extends TableRecord<SheetKey>>(tables: readonly Table[]): ReadonlyMap<string, Table> {
+  const names = new Map<string, Table>();
   for (const table of tables) {
     for (const name of [table.displayName.toLowerCase(), table.name.toLowerCase()]) {
       if (!names.has(name)) names.set(name, table);

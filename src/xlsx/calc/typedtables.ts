@@ -7,8 +7,11 @@ import type { CellPlace, SheetKey, SpecItem, TableRecord } from '../formula/type
 import { holds } from '../read/areas.ts';
 import { placeRef } from '../read/view.ts';
 
+/** A table with what its headings say by now, where formulas call a column otherwise. */
+type TypedTable = TableRecord<SheetKey> & { readonly headings?: readonly string[] };
+
 /** The tables of the workbook by their names in lower case. */
-export type TypedTables = ReadonlyMap<string, TableRecord<SheetKey>>;
+export type TypedTables = ReadonlyMap<string, TypedTable>;
 
 /** The cell that a formula goes into. */
 export type FormulaCell = CellPlace & { readonly sheet: SheetKey };
@@ -51,12 +54,7 @@ export function typedColumns(named: string | null, spec: string, tables: TypedTa
   return { ok: true, found: `${table.displayName}${isBare ? only : `[${inside.join()}]`}` };
 }
 
-function tableMeant(
-  named: string | null,
-  spec: string,
-  tables: TypedTables,
-  cell: FormulaCell,
-): Read<TableRecord<SheetKey>> {
+function tableMeant(named: string | null, spec: string, tables: TypedTables, cell: FormulaCell): Read<TypedTable> {
   if (named !== null) {
     const table = tables.get(named.toLowerCase());
     return table
@@ -82,16 +80,18 @@ function itemsOf(spec: string): readonly SpecItem[] | null {
 }
 
 /** No column, one, or the first and the last of a run, each in its brackets and as the table spells it. */
-function columnsWritten(table: TableRecord<SheetKey>, items: readonly SpecItem[]): Read<readonly string[]> {
+function columnsWritten(table: TypedTable, items: readonly SpecItem[]): Read<readonly string[]> {
   const named = items.filter(({ special }) => special === undefined);
   const [first, between, last] = named;
   const isRun = named.length === 3 && first?.span !== true && between?.span === true && last?.span !== true;
   if (!(isRun || named.length === 0 || (named.length === 1 && first?.span !== true)))
     return { ok: false, why: NOT_READ };
   const columns: string[] = [];
+  const { headings = table.columns } = table;
   for (const { column, written } of named.flatMap(item => (item.column === undefined ? [] : item))) {
-    const spelt = [written, column].map(name => table.columns.find(one => one.toLowerCase() === name?.toLowerCase()));
-    const found = spelt[0] ?? spelt[1];
+    const places = [written, column].map(name => headings.findIndex(one => one.toLowerCase() === name?.toLowerCase()));
+    const at = places.find(place => place >= 0) ?? -1;
+    const found = headings[at];
     if (found === undefined) return { ok: false, why: `The table "${table.displayName}" has no column "${column}".` };
     if (found.includes('@')) {
       return {
@@ -99,7 +99,7 @@ function columnsWritten(table: TableRecord<SheetKey>, items: readonly SpecItem[]
         why: `"${found}" has an @ in it, which is not built into typed formulas yet. Name its cells instead.`,
       };
     }
-    columns.push(`[${found.replace(/[[\]#']/g, "'$&")}]`);
+    columns.push(`[${table.columns[at]!.replace(/[[\]#']/g, "'$&")}]`);
   }
   return { ok: true, found: columns };
 }

@@ -54,7 +54,8 @@ export const ANSWERS: Questions = {
 
   namesNow,
   namesChanged,
-  tablesGrown: () => ({ texts: NOTHING, readers: [] }),
+  tablesRead: () => ({ texts: NOTHING, readers: [] }),
+  headingsGiven: (_rail, _sheet, _corner, cells) => ({ ok: true, cells, put: () => {} }),
   summaryOn,
   whatIfMadeAt,
   lockOfPart,

@@ -110,9 +110,9 @@ function frameNow(rail: RailState): Frame {
     addAll(found, moved(changed));
   }
   if (stands(rail, 'table')) {
-    const grown = rail.ask.tablesGrown(rail, part => textAmong(rail, texts, part));
-    calcTexts = new Map([...calcTexts, ...grown.texts]);
-    const readers = asMoved(grown.readers, shifted?.steps ?? []);
+    const tables = rail.ask.tablesRead(rail, part => textAmong(rail, texts, part));
+    if (tables.texts.size > 0) calcTexts = new Map([...calcTexts, ...tables.texts]);
+    const readers = asMoved(tables.readers, shifted?.steps ?? []);
     renamed = [...renamed, ...readers.map(one => one.now)];
     found.push(...readers);
   }

@@ -224,13 +224,17 @@ const scanNames = ({ prefixes }: FormulaScan, name: string): boolean =>
       !external && sheet !== null && (sameName(sheet.from, name) || (sheet.to !== null && sameName(sheet.to, name))),
   );
 
-/** The first formula that shows others as they are written, where one on a sheet it looks at names this sheet. */
-export function showsNaming(rail: RailState, name: string, formulas: readonly BookFormula[]): BookFormula | null {
+/** The first formula that shows others as they are written, where one on a sheet it looks at `names` what is renamed. */
+export function showsNaming(
+  rail: RailState,
+  names: (formula: BookFormula) => boolean,
+  formulas: readonly BookFormula[],
+): BookFormula | null {
   const showing = formulas.filter(({ text }) => /\bFORMULATEXT\(/i.test(text));
   if (showing.length === 0) return null;
   const naming = new Set<SheetKey>();
   for (const formula of formulas) {
-    if (formula.where.kind === 'sheet' && formulaNames(formula, name)) naming.add(formula.where.sheet);
+    if (formula.where.kind === 'sheet' && names(formula)) naming.add(formula.where.sheet);
   }
   const looksAt = ({ where, parsed }: BookFormula): boolean => {
     if (parsed.names.length > 0 || parsed.tables.length > 0 || where.kind !== 'sheet') return naming.size > 0;

@@ -1,6 +1,7 @@
 /** A written sheet's cells as the check reads them, and when two are the same, or one holds what it should. */
 import { parseFormula } from '../formula/references.ts';
-import type { FormulaScan } from '../formula/types.ts';
+import { specItems } from '../formula/structured.ts';
+import type { FormulaScan, ScannedTable, SpecItem } from '../formula/types.ts';
 import type { CellValue } from '../rail/types/entries.ts';
 import type { AnswerValue } from '../rail/types/questions.ts';
 import { ERROR_TYPE, keyOf, richOfCode } from '../read/rich.ts';
@@ -9,7 +10,7 @@ import { unescapeX } from '../read/spelling.ts';
 import { textIn } from '../read/strings.ts';
 import { findTag, readTag } from '../read/tags.ts';
 import type { CellRecord, PackageRichState, RowEntry } from '../read/types.ts';
-import { bareName } from '../write/sheetnames.ts';
+import { bareName, columnKey } from '../write/sheetnames.ts';
 import type { RenameMap } from '../write/types.ts';
 import { sameAttrs } from './shiftread.ts';
 import { cellRef, foundAt } from './text.ts';
@@ -96,15 +97,36 @@ export const vmKeys =
 
 export const NO_RENAMES: RenameMap = new Map();
 
-/** A formula's text with one and the same prefix in place of each that names a sheet. */
-function outsidePrefixes(text: string, prefixes: FormulaScan['prefixes']): string {
+/** A formula's text with one and the same prefix in place of each that names a sheet, and so with its tables' brackets. */
+function outsideNames(text: string, { prefixes, tables }: FormulaScan): string {
   let at = 0;
   let rest = '';
-  for (const prefix of prefixes) {
-    rest += `${text.slice(at, prefix.at)}S!`;
-    at = prefix.at + prefix.used;
+  const named = [
+    ...prefixes.map(one => ({ from: one.at, to: one.at + one.used, as: 'S!' })),
+    ...tables.map(one => ({ from: one.at, to: one.at + one.spec.length, as: '[]' })),
+  ];
+  for (const { from, to, as } of named.sort((a, b) => a.from - b.from)) {
+    rest += text.slice(at, from) + as;
+    at = to;
   }
   return rest + text.slice(at);
+}
+
+/** Whether what stands in the brackets of a table is the same with its columns' new names. */
+function sameColumns(was: ScannedTable, now: ScannedTable, map: RenameMap): boolean {
+  const items = [was, now].map(({ spec }) => specItems(spec));
+  const [before, after] = items;
+  if (!before || !after || was.table === null) return was.spec === now.spec;
+  const renamed = (item: SpecItem): string | undefined =>
+    [item.column !== undefined ? item.written : undefined, item.column]
+      .map(name => (name === undefined ? undefined : map.get(columnKey(was.table!, name))))
+      .find(name => name !== undefined);
+  if (before.every(item => renamed(item) === undefined)) return was.spec === now.spec;
+  const called = (item: SpecItem): string | undefined =>
+    item.column === undefined ? (item.special ?? ':') : (item.written ?? item.column);
+  return (
+    before.length === after.length && before.every((item, at) => (renamed(item) ?? called(item)) === called(after[at]!))
+  );
 }
 
 /**
@@ -121,11 +143,13 @@ export function renamedFormula(
   const before = parseFormula(was);
   if (before.bad) {
     const capitals = was.toUpperCase();
-    return was === now && ![...map.keys()].some(name => capitals.includes(name));
+    return was === now && ![...map.keys()].some(name => capitals.includes(name.replace(/\[.*/s, '')));
   }
   const after = was === now ? before : parseFormula(now);
   if (after.bad || after.prefixes.length !== before.prefixes.length) return false;
-  if (!same(outsidePrefixes(was, before.prefixes), outsidePrefixes(now, after.prefixes))) return false;
+  if (after.tables.length !== before.tables.length || !same(outsideNames(was, before), outsideNames(now, after)))
+    return false;
+  if (!before.tables.every((table, at) => sameColumns(table, after.tables[at]!, map))) return false;
   return before.prefixes.every((prefix, at) => {
     const other = after.prefixes[at]!;
     const text = was.slice(prefix.at, prefix.at + prefix.used);

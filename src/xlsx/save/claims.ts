@@ -7,7 +7,7 @@
 import { attr, findTags } from '../read/tags.ts';
 import type { TagRecord } from '../read/types.ts';
 import { entryName, readRels, relsFor } from '../read/workbook.ts';
-import { cutOut, endOf, TYPES } from './text.ts';
+import { APP, cutOut, endOf, NAMING, TYPES } from './text.ts';
 import type { AllClaims, BookCheck, Claims, Side, Strip } from './types.ts';
 
 export function allClaims(workbookPart: string, claims: readonly Claims[]): AllClaims {
@@ -91,10 +91,14 @@ export function sharedProblems(check: BookCheck): string[] {
     problems.push(`${what} changed in more than ${[...new Set(words)].join(' and ')}`);
   };
   // With the sheets themselves changed, whoever reads those back holds these parts to them.
-  if (check.structural) return problems;
-  compare(rels, "the workbook's relationships", side => relationshipsLeft(claims, side));
-  compare(TYPES, 'the content types', side => typesLeft(claims, side));
+  const isHeld = (part: string): boolean =>
+    check.structural && (part === before.book.workbookPart || part === APP || NAMING.has(check.typeOf(part)));
+  if (!check.structural) {
+    compare(rels, "the workbook's relationships", side => relationshipsLeft(claims, side));
+    compare(TYPES, 'the content types', side => typesLeft(claims, side));
+  }
   for (const part of claims.strips.keys()) {
+    if (isHeld(part)) continue;
     compare(part, part === before.book.workbookPart ? 'the workbook part' : part, side => stripped(claims, side, part));
   }
   return problems;

@@ -13,7 +13,7 @@ import { paperReadBack } from './features/paper.ts';
 import { scenariosReadBack } from './features/scenarios.ts';
 import { siftedTablesReadBack, siftNamesReadBack, siftsReadBack } from './features/sifts.ts';
 import { refreshedReadBack, summariesReadBack } from './features/summaries.ts';
-import { tableRowsReadBack } from './features/tablerows.ts';
+import { tablesReadBack } from './features/tables.ts';
 import { thingsReadBack } from './features/things.ts';
 import { threadsReadBack } from './features/threads.ts';
 import { ticksReadBack } from './features/ticks.ts';
@@ -53,7 +53,7 @@ export const READ_BACKS: readonly ReadBack[] = [
   cellsReadBack,
   ticksReadBack,
   summariesReadBack,
-  tableRowsReadBack,
+  tablesReadBack,
   refreshedReadBack,
   arraysReadBack,
   richReadBack,

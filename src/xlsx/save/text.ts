@@ -27,6 +27,14 @@ export const DRAWING_TYPES: ReadonlySet<string | null> = new Set([
 ]);
 export const TABLE_TYPE = 'application/vnd.openxmlformats-officedocument.spreadsheetml.table+xml';
 export const PIVOT_CACHE_TYPE = 'application/vnd.openxmlformats-officedocument.spreadsheetml.pivotCacheDefinition+xml';
+/** What names sheets, and columns of tables, beside the workbook part and the sheets. */
+export const NAMING: ReadonlySet<string | null> = new Set([
+  CHART_TYPE,
+  NEWER_CHART_TYPE,
+  TABLE_TYPE,
+  PIVOT_CACHE_TYPE,
+  ...DRAWING_TYPES,
+]);
 
 /** The elements of a chart that hold one: `sqref` has all cells of a series of which some are filtered out. */
 export const CHART_FORMULAS = ['f', 'sqref'];

@@ -68,9 +68,9 @@ export type BookCheck = {
   readonly after: Side;
   readonly changed: PartsMap;
   readonly now: readonly SheetInfo[];
-  /** The sheets renamed: the name that formulas have for each, in capitals, to its name now. */
+  /** The sheets and columns renamed: the name that formulas have for each, in capitals, to its name now. */
   readonly map: RenameMap;
-  /** A sheet was added, deleted, renamed, moved, hidden or shown. */
+  /** A sheet was added, deleted, renamed, moved, hidden or shown, or a column of a table renamed. */
   readonly structural: boolean;
   readonly deleted: readonly BookSheet[];
   /** The parts of the sheets added here. */

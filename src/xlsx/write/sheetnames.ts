@@ -1,12 +1,14 @@
 /**
- * A sheet's name: whether it is taken, whether two names name one sheet, and formulas rewritten when sheets are renamed.
+ * A sheet's name: whether it is taken, whether two names name one sheet, and formulas rewritten when sheets are renamed, or the
+ * columns of tables.
  *
- * A rename replaces sheet prefixes and nothing else, all of them at once against the names as they stood, so that two sheets
- * can swap their names.
+ * A rename replaces sheet prefixes and columns in brackets and nothing else, all of them at once against the names as they
+ * stood, so that two sheets can swap their names.
  */
 
 import { parseFormula } from '../formula/references.ts';
 import { writtenPrefix } from '../formula/sheetprefix.ts';
+import { columnsRenamed } from '../formula/structured.ts';
 import { decodeText, textEnd } from '../read/tags.ts';
 import { applySplices, encodeFormula } from './splice.ts';
 import type { PartRename, RenameMap, Splice } from './types.ts';
@@ -51,7 +53,10 @@ export function mentions(text: string, name: string): boolean {
   return upper.includes(wanted) || (wanted.includes("'") && upper.includes(wanted.replaceAll("'", "''")));
 }
 
-/** A formula with its prefixes renamed; `bad` when it cannot be read. */
+/** Under what a column of a table is renamed. */
+export const columnKey = (table: string, column: string): string => `${table}[${column}]`.toUpperCase();
+
+/** A formula with its prefixes and its tables' columns renamed; `bad` when it cannot be read. */
 export function renameInFormula(
   text: string,
   map: RenameMap,
@@ -59,18 +64,21 @@ export function renameInFormula(
   const scan = parseFormula(text);
   if (scan.bad) return { text, changed: false, bad: true };
   const renamed = (name: string) => map.get(name.toUpperCase());
-  let now = '';
-  let cursor = 0;
+  const splices: Splice[] = [];
   for (const { sheet, external, at, used } of scan.prefixes) {
     if (external || sheet === null) continue;
     const from = renamed(sheet.from);
     const to = sheet.to === null ? undefined : renamed(sheet.to);
     if (from === undefined && to === undefined) continue;
-    now += `${text.slice(cursor, at)}${writtenPrefix(from ?? sheet.from, to ?? sheet.to)}!`;
-    cursor = at + used;
+    splices.push({ at, end: at + used, insert: `${writtenPrefix(from ?? sheet.from, to ?? sheet.to)}!` });
   }
-  if (cursor === 0) return { text, changed: false, bad: false };
-  return { text: now + text.slice(cursor), changed: true, bad: false };
+  for (const { table, spec, at } of scan.tables) {
+    if (table === null) continue;
+    const insert = columnsRenamed(spec, column => map.get(columnKey(table, column)));
+    if (insert !== spec) splices.push({ at, end: at + spec.length, insert });
+  }
+  if (splices.length === 0) return { text, changed: false, bad: false };
+  return { text: applySplices(text, splices, 'name'), changed: true, bad: false };
 }
 
 /**
@@ -91,7 +99,10 @@ export function renameSplices(
 ): { readonly splices: readonly Splice[]; readonly bad: string | null } {
   const splices: Splice[] = [];
   if (map.size === 0) return { splices, bad: null };
-  const names = [...map.keys()];
+  // A column is named within the brackets of its table.
+  const names = [...new Set([...map.keys()].map(key => key.replace(/\[.*/s, '')))];
+  /** Formulas with brackets: a table's say the same in every row. */
+  const known = new Map<string, ReturnType<typeof renameInFormula>>();
   let past = 0;
   for (const { 0: tag, 1: name, index } of text.matchAll(formulaTags(locals))) {
     const at = index + tag.length;
@@ -101,8 +112,10 @@ export function renameSplices(
     past = end;
     const formula = decodeFormula(text.slice(at, end));
     const mentions = () => names.some(one => formula.toUpperCase().includes(one));
-    if (!formula.includes('!') && !mentions()) continue;
-    const answer = renameInFormula(formula, map);
+    const had = known.get(formula);
+    if (had === undefined && !formula.includes('!') && !mentions()) continue;
+    const answer = had ?? renameInFormula(formula, map);
+    if (formula.includes('[')) known.set(formula, answer);
     if (answer.changed) {
       splices.push({ at, end, insert: encodeFormula(answer.text) });
     }

@@ -277,7 +277,10 @@ export type SummaryRow = {
 
 // ---- The sheets of the workbook ----
 
-/** A sheet's name as the formulas have it, in capitals, to its name now. */
+/**
+ * What the formulas call a sheet, in capitals, to its name now; the same of a table's column, under `columnKey`. No sheet has
+ * brackets in its name.
+ */
 export type RenameMap = ReadonlyMap<string, string>;
 
 /** One sheet of the workbook's new list. */

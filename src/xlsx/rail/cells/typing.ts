@@ -22,6 +22,7 @@ import { areaRef, blockOf, cellRef, cellsIn, covers, inArea, meets, oneCell, sam
 import { type CellQuestion, cellProblem, check, roundedProblem } from '../checks.ts';
 import { readFrom, runOf } from '../formularuns.ts';
 import { base, calcNow, cellOf, olderBlockAt, olderBlocks, richOfFile, todayOf } from '../frame.ts';
+import { headingsOf } from '../headings.ts';
 import { keyOfWritten, sheetInfo, sheetsNow } from '../identity.ts';
 import { placeKey } from '../kinds.ts';
 import { objectsNow } from '../looks/formatchecks.ts';
@@ -389,7 +390,11 @@ export const formulaContext = kept<FormulaContext>(rail => {
     opened: orig === null ? (born ?? name) : (rail.book.sheets[orig]?.name ?? name),
   }));
   const here = new Set(sheets.map(({ key }) => key));
-  const tables = tableNames(objectsNow(rail).tables.filter(({ sheet }) => here.has(sheet)));
+  const tables = tableNames(
+    objectsNow(rail).tables.flatMap(table =>
+      here.has(table.sheet) ? { ...table, headings: headingsOf(rail, table) } : [],
+    ),
+  );
   return { sheets, names, tables };
 });
 

@@ -81,7 +81,7 @@ function renameProblem(rail: RailState, was: string): string | null {
   if (unread) return unread;
   const showing = formulaInWay(
     rail,
-    formulas => showsNaming(rail, was, formulas),
+    formulas => showsNaming(rail, formula => formulaNames(formula, was), formulas),
     formula => formula,
     formula =>
       `The formula in ${whereOf(rail, formula)} uses FORMULATEXT, which shows a formula as it is written. Renaming a sheet could change its answer, and this app does not recalculate it. Rename sheets in this workbook in Excel.`,

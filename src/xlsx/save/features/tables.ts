@@ -156,7 +156,7 @@ function chartProblems(check: BookCheck, table: TableEntry): readonly string[] {
   });
 }
 
-export const tableRowsReadBack: ReadBack = {
+export const tablesReadBack: ReadBack = {
   kinds: ['table'],
   claims: check => {
     const tables = grown(check);

@@ -437,3 +437,73 @@ test('a table takes in what the fill handle and filling down write under it', t 
     assert.equal(session.rail?.parts().size, 0);
   }
 });
+
+test('a formula over whole columns of a table reads the rows that it takes in, and one that runs on does not', t => {
+  const cases: readonly (readonly [cell: string, reads: string, then: string])[] = [
+    ['H5', 'SUM(B2:B3)', 'SUM(B2:B4)'],
+    ['I1', 'SUM($B$2:$B$3)/ROWS(Orders!A1:D3)', 'SUM($B$2:$B$4)/ROWS(Orders!A1:D4)'],
+    ['I2', 'SUMIF($A$2:$A$3,"Nuts",$B$2:$B$3)', 'SUMIF($A$2:$A$4,"Nuts",$B$2:$B$4)'],
+    ['I4', 'SUM(B2:B2)+SUM(B3:B4)+SUM(A2:F3)', 'SUM(B2:B2)+SUM(B3:B4)+SUM(A2:F3)'],
+    ['J3', 'SUM(B$2:B3)', 'SUM(B$2:B3)'],
+    ['J6', 'SUM(B2:B3)', 'SUM(B2:B3)'],
+    ['J7', 'SUM(B3:B4)', 'SUM(B3:B4)'],
+    ['K6', 'SUM(B2:B3)', 'SUM(B2:B4)'],
+    ['L6', 'SUM(C2:C3)', 'SUM(C2:C4)'],
+  ];
+  const sums = Object.fromEntries(cases.map(([ref, text]) => [ref, [`=${text}`, 0]]));
+  const away = { A1: ['=SUM(Orders!B2:B3)', 7], A2: ['=SUM(B2:B3)', 0] } as const;
+  const share = { D2: ['=B2/SUM($B$2:$B$3)', 0.2], D3: ['=B3/SUM($B$2:$B$3)', 0.7] } as const;
+  const table = TABLE.replace('B2+$F$1', 'B2/SUM($B$2:$B$3)');
+  const made = madeSession(
+    t,
+    { Orders: tableSheet({ ...ORDERS, ...share, ...sums } as MadeSheet), Away: away },
+    { ...tableOn(table), calc: '' },
+  );
+  const formula = (session: Session, ref: string, sheet = 0) => {
+    const held = railOf(session).contentAt(sheet, cellNamed(ref).row, cellNamed(ref).col);
+    return held.why === undefined && held.value.kind === 'f' ? held.value.text : '';
+  };
+  const says = (session: Session) => cases.map(([ref]) => formula(session, ref));
+  assert.equal(why(made.type(0, cellNamed('B4'), '3')), null);
+  assert.partialDeepStrictEqual(made.save(), { saved: true });
+  for (const session of [made, again(t, made)]) {
+    assert.deepEqual(
+      says(session),
+      cases.map(([, , then]) => then),
+    );
+    assert.deepEqual([formula(session, 'A1', 1), formula(session, 'A2', 1)], ['SUM(Orders!B2:B4)', 'SUM(B2:B3)']);
+    assert.deepEqual(
+      ['D2', 'D4'].map(ref => [formula(session, ref), shown(session, ref)]),
+      [
+        ['B2/SUM($B$2:$B$4)', '0.2'],
+        ['B4/SUM($B$2:$B$4)', '0.3'],
+      ],
+    );
+  }
+  assert.match(tableText(made), /<calculatedColumnFormula>B2\/SUM\(\$B\$2:\$B\$4\)</);
+  assert.equal(undone(made), null);
+  assert.deepEqual(
+    says(made),
+    cases.map(([, reads]) => reads),
+  );
+  assert.equal(undone(made), null);
+  assert.equal(made.rail?.parts().size, 0);
+});
+
+test('rows go in over the first record only where its formulas have something above to read', t => {
+  const far = { D2: ['=Away!$A3', 3], D3: ['=Away!$A4', 4] } as const;
+  const session = madeSession(
+    t,
+    { Orders: tableSheet({ ...ORDERS, ...far } as MadeSheet), Away: { A2: 2, A3: 3, A4: 4 } },
+    tableOn(TABLE.replace('B2+$F$1', 'Away!$A3')),
+  );
+  assert.equal(
+    why(session.shiftLines(0, 'row', 2, 3, true)),
+    'The column "Sum" of the table "Orders" reads other cells row by row, and there are none for so many rows above its first. Put them in further down.',
+  );
+  for (const at of [2, 4]) {
+    assert.equal(why(session.shiftLines(0, 'row', at, 1, true)), null);
+    assert.partialDeepStrictEqual(session.save(), { saved: true });
+  }
+  assert.deepEqual([line(session, 2)[3], line(session, 3)[3]], ['2', '3']);
+});

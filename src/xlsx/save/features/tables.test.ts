@@ -65,7 +65,7 @@ for (const [how, markup] of [
     const { textOf, problemsOf } = readBack(rail, () => {
       assert.ok(typeInto(rail, 'A3', 'Italy').ok);
       assert.ok(rail.takeRows(0, TABLE, 3).ok);
-      assert.ok(rail.renameHeading(0, { row: 1, col: 1 }, `Ada's "land"`).ok);
+      assert.ok(rail.typeHeading(0, { row: 1, col: 1 }, `Ada's "land"`).ok);
       assert.ok(typeInto(rail, 'C1', 'Twice').ok);
       assert.ok(rail.takeColumns(0, TABLE, ['Twice']).ok);
       for (const [ref, col] of [
