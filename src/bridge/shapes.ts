@@ -13,3 +13,6 @@ export const DRAWN_SHAPES = [
 ] as const;
 
 export type DrawnShape = (typeof DRAWN_SHAPES)[number];
+
+/** The controls of a form that are drawn of the cells they are set by, as a chart is. */
+export const SET_FORMS: ReadonlySet<string> = new Set(['list', 'drop', 'spin']);
