@@ -378,7 +378,14 @@ export function pictureBytes(
     return noPicture('This picture is a link to a file outside the workbook, which this app never opens.');
   }
   const drawing = relationPart(pkg, sheetEntry, drawingId);
-  const part = drawing === null ? null : relationPart(pkg, drawing, picture.rid);
+  return imageBytes(pkg, drawing === null ? null : relationPart(pkg, drawing, picture.rid));
+}
+
+/** The part of the picture behind a sheet's cells. */
+export const backdropPart = (pkg: PartSource, sheetEntry: string): string | null =>
+  relatedPart(pkg, readRels(pkg, sheetEntry), '/image');
+
+export function imageBytes(pkg: PartSource, part: string | null): PictureAnswer {
   if (part === null) return noPicture('This picture could not be found in the workbook.');
   const extension = extensionOf(part);
   const type = IMAGE_TYPES.get(extension.toLowerCase());
