@@ -650,7 +650,7 @@ test('lines are drawn as they go, and cells show through a form that is not draw
   const arrow = { ...line, heads: [null, { form: 'triangle', long: 3, wide: 3 }], flipV: true } as const;
   const say = { anchor: 'ctr', algn: 'ctr', size: 11, colour: '#000000', bold: false, italic: false } as const;
   const insets = [0, 0, 0, 0] as const;
-  const callout = { prst: 'wedgeRectCallout', box: false, fill: '#FFFF00', line: null, words: 'Look' } as const;
+  const callout = { prst: 'cloudCallout', box: false, fill: '#FFFF00', line: null, words: 'Look' } as const;
   const held: readonly SheetThing[] = [
     { ...shape, id: 5, kind: 'connector', name: 'Arrow', shape: undefined, line: arrow, size: { w: 100, h: 60 } },
     {
