@@ -628,12 +628,29 @@ test('a tick box shows though its shape is hidden, and leaves its cell to be pre
   ]);
 });
 
+test('a picture lies behind the cells from the first one on, wherever the sheet is scrolled to', async () => {
+  const dot = 'data:image/gif;base64,R0lGODlhAQABAIAAAAAAAP///yH5BAEAAAAALAAAAAABAAEAAAIBRAA7';
+  const made = sheet({ view: { held: [], backdrop: true } });
+  await page.show({ ...made, picture: n => (n === -1 ? { ok: true, url: dot } : { ok: false, why: '' }) });
+  const lies = `(() => {
+    const { style } = document.querySelector('.g-sheet');
+    const [x, y] = style.backgroundPosition.split(' ').map(Number.parseFloat);
+    const [dx, dy] = style.transform.match(/-?[\\d.]+/g).map(Number);
+    return [style.backgroundImage.includes('image/gif'), Math.round(x + dx), Math.round(y + dy)];
+  })()`;
+  const drawn = 'new Promise(drawn => setTimeout(drawn, 200)).then(() => ';
+  assert.deepEqual(await page.run(`${drawn}${lies})`), [true, 0, 0]);
+  await grid('scrollTo({ row: 4000, col: 1 })');
+  const [shows, , down] = (await page.run(`${drawn}${lies})`)) as [boolean, number, number];
+  assert.ok(shows && down < -3000, String(down));
+});
+
 test('lines are drawn as they go, and cells show through a form that is not drawn, with the words it has', async () => {
   const line = { colour: '#C00000', width: 2, dashes: [], rot: 0, flipH: false, flipV: false } as const;
   const arrow = { ...line, heads: [null, { form: 'triangle', long: 3, wide: 3 }], flipV: true } as const;
   const say = { anchor: 'ctr', algn: 'ctr', size: 11, colour: '#000000', bold: false, italic: false } as const;
   const insets = [0, 0, 0, 0] as const;
-  const callout = { prst: 'wedgeRectCallout', box: false, fill: '#FFFF00', line: null, words: 'Look' } as const;
+  const callout = { prst: 'cloudCallout', box: false, fill: '#FFFF00', line: null, words: 'Look' } as const;
   const held: readonly SheetThing[] = [
     { ...shape, id: 5, kind: 'connector', name: 'Arrow', shape: undefined, line: arrow, size: { w: 100, h: 60 } },
     {
