@@ -219,18 +219,18 @@ test('the mouse chooses, fills, moves, sizes a column and opens the menu', async
   const [x, y] = await at(3, 3, 1, 1);
   await drag([x - 1, y - 1], await at(9, 4));
   assert.deepEqual(await told('onFill'), [
-    [{ from: { top: 2, left: 2, bottom: 3, right: 3 }, to: { top: 2, left: 2, bottom: 9, right: 3 } }],
+    [{ from: { top: 2, left: 2, bottom: 3, right: 3 }, to: { top: 2, left: 2, bottom: 9, right: 3 }, turned: false }],
   ]);
   region = { top: 1, left: 1, bottom: 7, right: 3 };
   await pressTwice([x - 1, y - 1]);
   await page.drawn();
   region = null;
   assert.deepEqual(((await told('onFill')) as unknown[]).slice(1), [
-    [{ from: { top: 2, left: 2, bottom: 3, right: 3 }, to: { top: 2, left: 2, bottom: 7, right: 3 } }],
+    [{ from: { top: 2, left: 2, bottom: 3, right: 3 }, to: { top: 2, left: 2, bottom: 7, right: 3 }, turned: false }],
   ]);
   const [edge, middle] = await at(2, 2, 0, 0.5);
   await drag([edge, middle], await at(4, 4), { ctrl: true });
-  assert.deepEqual(((await told('onMove')) as { to: unknown; copy: boolean }[][])[0]![0]!.copy, true);
+  assert.deepEqual(((await told('onMove')) as { how: string }[][])[0]![0]!.how, 'copy');
 
   // The outer half of the outline lies over other cells; the block still lands under the pointer, and a press alone moves nothing.
   await drag([edge - 3, middle], [edge - 5, middle]);
@@ -253,7 +253,7 @@ test('the mouse chooses, fills, moves, sizes a column and opens the menu', async
   await drag(await at(5, 4, 1, 0.5), await at(8, 7));
   const whole = { top: 1, bottom: 1_048_576 };
   assert.deepEqual(((await told('onMove')) as unknown[][]).at(-1), [
-    { from: { ...whole, left: 4, right: 4 }, to: { ...whole, left: 7, right: 7 }, copy: false },
+    { from: { ...whole, left: 4, right: 4 }, to: { ...whole, left: 7, right: 7 }, how: 'move' },
   ]);
   const [cx, cy] = await at(6, 6);
   await driver.mouse({ kind: 'down', x: cx, y: cy, button: 'right' });

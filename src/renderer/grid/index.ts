@@ -409,7 +409,7 @@ export function create(host: HTMLElement, options: GridOptions = {}): Grid {
   // --- Listening ----------------------------------------------------------------------------------------------------
 
   if (!options.still) {
-    const pressKey = makeKeys(state, { geometry, screen, options, selecting, things, boxes, schedule });
+    const pressKey = makeKeys(state, { geometry, screen, options, selecting, things, boxes, schedule, endDrag });
     listenToEdges(state, elements, geometry, hits, options);
     listenToMargins(elements, options);
     listenToMouse(state, {
