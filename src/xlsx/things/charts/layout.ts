@@ -132,7 +132,8 @@ function seriesNow(series: ChartSeries, kind: GroupKind, { values, theme }: Draw
   const own = fillColour(series) ?? (kind === 'line' || kind === 'scatter' ? lineColour(series) : null);
   return {
     ...series,
-    label: label || `Series${idx + 1}`,
+    // One that is named by an empty cell has none.
+    label: label || (name === null ? `Series${idx + 1}` : ''),
     named: label !== '',
     cats: now(cat, categoriesAsked(cat, val)),
     /** Asked of the one series whose categories are written. */
