@@ -85,9 +85,9 @@ function filled(
     const thrown = (blur: number, colour: string): string =>
       `drop-shadow(${px(shadow.x)} ${px(shadow.y)} ${px(blur)} ${colour})`;
     const shade = colour(shadow.colour) ?? '#000000';
-    // A line is too thin to glow as a filled form does: it shines closer by, and more.
+    // A line is too thin to glow as a filled form does: it shines closer by, and three times.
     const isLine = fill === null && shadow.x === 0 && shadow.y === 0;
-    node.style.filter = isLine ? thrown(shadow.blur / 6, shade.slice(0, 7)).repeat(3) : thrown(shadow.blur / 2, shade);
+    node.style.filter = isLine ? thrown(shadow.blur / 8, shade).repeat(3) : thrown(shadow.blur / 2, shade);
   }
   if (run === undefined) return node;
   const both = svg('g', {});
