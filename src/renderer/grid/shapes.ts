@@ -154,7 +154,7 @@ export function makeShapes(state: GridState, { scaled: z }: Pick<Geometry, 'scal
     const holder = el('div', 'g-shape-words');
     const text = el('div', 'g-shape-text');
     const free = {
-      left: l + left,
+      left: l + left - z(SPARE) * (say.algn === 'ctr' ? 0.5 : say.algn === 'r' ? 1 : 0),
       top: t + top,
       width: Math.max(0, r - l - left - right) + z(SPARE),
       height: Math.max(0, b - t - top - bottom),
