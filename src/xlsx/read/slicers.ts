@@ -178,8 +178,6 @@ const GAP = 3.5;
 const FOOT = 8;
 const SCROLLS = 22;
 const BAR = { wide: 18, ends: 19, ground: '#EFEFEF', thumb: '#868686' };
-/** Words stand half as far under the middle. */
-const SINK = 1.5;
 const EMU = 9525;
 const LETTERS = 11;
 /** A figure in the header, and what stands on its right: the buttons for more than one choice, and for none. */
@@ -278,7 +276,7 @@ export const strokes = (
 /** Three ticked lines. */
 const severalIcon = (): readonly ShapeFacts[] => [
   strokes(
-    '#5F5F5F',
+    '#444444',
     ...[2.5, 8, 13.5].flatMap(y => [
       [
         [0, y],
@@ -295,7 +293,7 @@ const severalIcon = (): readonly ShapeFacts[] => [
 
 /** A funnel with a cross: in colour where something is left out. */
 export const filterIcon = (isOn: boolean): readonly ShapeFacts[] => [
-  strokes(isOn ? '#5F5F5F' : '#BFBFBF', [
+  strokes(isOn ? '#444444' : '#B0B0B0', [
     [5.5, 16],
     [5.5, 8.5],
     [0.5, 3],
@@ -305,7 +303,7 @@ export const filterIcon = (isOn: boolean): readonly ShapeFacts[] => [
     [10.5, 8],
   ]),
   strokes(
-    isOn ? '#E8564A' : '#BFBFBF',
+    isOn ? '#E8564A' : '#B0B0B0',
     [
       [9, 9],
       [15.5, 15.5],
@@ -341,7 +339,7 @@ export const plate = (
     colour: ink,
     bold,
     italic: false,
-    insets: [EDGE * EMU, SINK * EMU, right * EMU, -cut * EMU],
+    insets: [EDGE * EMU, 0, right * EMU, -cut * EMU],
     wrap: false,
     ...(dotted && { dotted }),
     ...(struck && { struck }),
