@@ -239,7 +239,7 @@ export function rowsMemo(rail: RailState, part: string): RowMemo {
 }
 
 /** So many rows stay read while a change goes over them again and again: each cell is looked at where it stood, and where it goes. */
-const ROWS_READ = 100_000;
+const ROWS_READ = 1_000;
 
 /** Makes a change of a long list, whose rows stay read until it is written. */
 export function rowsKept<Answer extends { readonly ok: boolean }>(
