@@ -1,4 +1,4 @@
-/** A long list summarised, what a value then costs elsewhere, and many tick boxes put on at once. */
+/** A long list summarised, and again once it changed, what a value then costs elsewhere, and many tick boxes put on at once. */
 
 import type { Session } from '../src/main/session/index.ts';
 import { blockNamed, cellNamed } from '../test/places.ts';
@@ -53,6 +53,18 @@ export const measures: readonly Measure[] = [
       const took = timed(() => summarise(session));
       const text = list();
       return { took, unavoidable: timed(() => text.match(/<c /g)) };
+    },
+  },
+  {
+    what: 'that table brought up to date with its list',
+    beside: 'the same made',
+    promised: { times: 1.2 },
+    measure: () => {
+      const session = opened();
+      const unavoidable = timed(() => summarise(session));
+      answered(session, () => session.type(0, cellNamed('F5'), '77'), { sheet: 1 });
+      const took = timed(() => answered(session, () => session.renewSummary('n1', cellNamed('A4'))));
+      return { took, unavoidable };
     },
   },
   {

@@ -1,7 +1,7 @@
 /**
  * What Calvora needs of the computer besides its own packages: a browser engine for its window, and for the checks a
- * display to draw on, a validator and fonts as wide as Excel's and of many scripts. On Debian, as root, what is missing is
- * installed.
+ * display to draw on, a validator, access lists, and fonts as wide as Excel's and of many scripts. On Debian, as root, what is
+ * missing is installed.
  */
 import { spawnSync } from 'node:child_process';
 import { existsSync } from 'node:fs';
@@ -24,7 +24,8 @@ function apt(...args: readonly string[]): boolean {
 
 /** What has to be installed, by its Debian names. Elsewhere it is the browser alone. */
 export function lacking(purpose: 'start' | 'test'): readonly string[] {
-  const wanted = purpose === 'test' ? [...FONTS, 'fonts-dejavu-core', 'xvfb', 'x11-utils', 'libxml2-utils'] : FONTS;
+  const wanted =
+    purpose === 'test' ? [...FONTS, 'fonts-dejavu-core', 'xvfb', 'x11-utils', 'libxml2-utils', 'acl'] : FONTS;
   const missing = isDebian() ? wanted.filter(name => !isInstalled(name)) : [];
   return findBrowser() === null ? [...missing, 'chromium'] : missing;
 }

@@ -25,6 +25,9 @@ export function relsXml(rels: readonly (readonly [id: string, type: string, targ
   return `<Relationships>${each.join('')}</Relationships>`;
 }
 
+/** What leads to a workbook's part, which may have any name. */
+export const LEADS_TO_BOOK = { '_rels/.rels': relsXml([['b', 'officeDocument', 'xl/book.xml']]), 'xl/book.xml': '' };
+
 /** What the parts of a workbook of one sheet are, as a package says it that others are to read. */
 export const contentTypes = (...more: readonly (readonly [part: string, type: string])[]): string => {
   const types = [

@@ -75,6 +75,15 @@ function putRowIn(session: Session, { sheet, row }: Place): Answer {
   );
 }
 
+/** A row goes over the one under it. */
+function moveRowOn(session: Session, { sheet, row }: Place): Answer {
+  const before = [1, 2, 3].map(col => goesAlong(session, { sheet, row, col }));
+  const [from, to] = [row, row + 1].map(at => blockNamed(`A${at}:XFD${at}`)) as [Area, Area];
+  return looked(session.moveBetween(sheet, from, to), () =>
+    before.every((held, at) => alike(held, heldAt(session, { sheet, row: row + 1, col: at + 1 }))),
+  );
+}
+
 /** Whether a joined cell begins in a row and goes on below it: it keeps what it holds when the row is taken out. */
 function isJoinedBelow(session: Session, { sheet, row, col }: Place): boolean {
   const part = railOf(session).sheetInfo(sheet)?.part;
@@ -189,6 +198,7 @@ const LOAN = { borrowed: '12000', rate: '5', years: '1' } as const;
 
 export const CELL_KINDS: readonly Change[] = [
   { what: 'shiftLines in', places: inside, make: putRowIn },
+  { what: 'moveBetween', places: inside, make: moveRowOn },
   { what: 'type figures', places: figures, make: correct },
   { what: 'type words', places: below, make: write },
   { what: 'shiftLines out', places: typedIn, make: takeRowOut },

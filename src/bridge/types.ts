@@ -696,7 +696,10 @@ export type PrintJob = {
     readonly header: HeaderRuns;
     readonly footer: HeaderRuns;
   }[];
-  /** What stands on the pages and is not drawn, as a sentence; null for nothing. `note` says it too. */
+  /**
+   * Which summary tables are older than their lists, and what stands on the pages and is not drawn; null for nothing. `note`
+   * says it too.
+   */
   readonly missing: string | null;
   readonly note: string | null;
 };
@@ -715,7 +718,7 @@ export type PdfAnswer =
   | Canceled
   | Refusal;
 
-/** How far pages are that are being drawn, and what will not be on them, as `PrintJob` says it. */
+/** How far pages are that are being drawn, and what will not be on them as it should, as `PrintJob` says it. */
 export type PagesGoing = { readonly done: number; readonly count: number; readonly missing: string | null };
 
 export type PrintAnswer = { readonly ok: true; readonly pages: number } | Canceled | Refusal;
@@ -729,7 +732,6 @@ export type BlockInfo = Area & {
   /** The first row is guessed to be headings. */
   readonly headings: boolean;
   readonly columns: readonly { readonly col: number; readonly letter: string; readonly heading: string }[];
-  readonly texts: readonly string[];
 };
 
 /**

@@ -58,6 +58,8 @@ export type CallLine = {
   readonly unset?: readonly number[];
   /** The ids of the changes it put on the list. */
   readonly made?: readonly number[];
+  /** How many changes on the list were not saved after it; earlier versions did not write that. */
+  readonly unsaved?: number;
 };
 
 /** A save of the workbook's own file; with a path after a Save as, which made it that file. */
@@ -474,17 +476,20 @@ export const isStep = (line: unknown): boolean => {
   return typeof call === 'string' && madeBy(call) !== 'nothing';
 };
 
-/** How many steps were made after the last save that held them; what was being typed at the end is one. */
+/**
+ * How many changes the last save does not hold, counted as their list counts them. Where nothing on it is unsaved, something was
+ * taken back that is saved, or was being typed: that is one.
+ */
 export function stepsUnsaved(lines: readonly JournalLine[]): number {
   let steps = 0;
   let isTyping = false;
   for (const line of lines) {
     if (isSaved(line)) steps = line.leaves ? steps : 0;
-    else if (isStep(line)) steps++;
+    else if (isStep(line)) steps = Math.max(1, Number(line.unsaved ?? steps + 1));
     if (isSaved(line) || putsIn(line.call)) isTyping = false;
     else if (line.call === 'halfTyped') isTyping = line.args[2] !== '';
   }
-  return steps + Number(isTyping);
+  return steps || Number(isTyping);
 }
 
 export const isWaiting = (dir: string, id: string): boolean => isId(id) && fs.existsSync(filesOf(dir, id).waiting);

@@ -1,9 +1,15 @@
 /** Copy and paste with the computer's clipboard, fills, blocks dragged, and looks copied and cleared. */
 import { tableText } from '../clipboardtables.ts';
 import { isCopiedHere } from '../session/clipboard.ts';
-import { idOf, NOT_OPEN, NOT_PRESSED, refusal, textIn } from './checks.ts';
+import type { Session } from '../session/index.ts';
+import { CANCELLED, idOf, NOT_OPEN, NOT_PRESSED, refusal, textIn } from './checks.ts';
 import { afterChange } from './replies.ts';
 import type { Answers, Shell } from './types.ts';
+
+function pasted(book: Session, result: ReturnType<Session['paste']>) {
+  const { pasted = null, said = null } = result.ok ? result : {};
+  return { ...afterChange(book, result), pasted, said };
+}
 
 export const clipboardHandlers = (shell: Shell) =>
   ({
@@ -22,16 +28,24 @@ export const clipboardHandlers = (shell: Shell) =>
       // Whoever waits gives up the turn, and another workbook may have been opened meanwhile.
       if (idOf(shell, book) === null) return NOT_OPEN;
       const given = isCopiedHere(text) ? text : (tableText(html, text) ?? text);
-      const result = book.paste(sheet, block, { how: textIn(how) || 'all', text: given });
-      const { pasted = null, said = null } = result.ok ? result : {};
-      return { ...afterChange(book, result), pasted, said };
+      return pasted(book, book.paste(sheet, block, { how: textIn(how) || 'all', text: given }));
+    },
+    pasteOnce: (book, sheet, block) => {
+      const result = book.paste(sheet, block, { text: book.copied?.text ?? '' });
+      return result.ok ? { ...pasted(book, result), ...book.endCopy() } : pasted(book, result);
     },
     fill: (book, sheet, block, dir) => afterChange(book, book.fill(sheet, block, dir === 'right' ? 'right' : 'down')),
-    autofill: (book, sheet, from, to) => afterChange(book, book.autofill(sheet, from, to)),
-    drag: (book, sheet, from, to, copy) => {
-      const result = book.drag(sheet, from, to, { copy: copy === true });
-      return { ...afterChange(book, result), said: result.ok ? (result.said ?? null) : null };
+    autofill: (book, sheet, from, to, turned) =>
+      afterChange(book, book.autofill(sheet, from, to, turned === true ? { turned } : undefined)),
+    drag: async (book, sheet, from, to, given) => {
+      const copy = given === true;
+      const over = book.dragLoses(sheet, from, to, { copy });
+      if (over !== null && !(await shell.confirmReplace(`${over} holds something already. Put the cells over it?`))) {
+        return CANCELLED;
+      }
+      return pasted(book, book.drag(sheet, from, to, { copy }));
     },
+    moveBetween: (book, sheet, lines, to) => pasted(book, book.moveBetween(sheet, lines, to)),
     copyLook: (book, source, from, sheet, block) => afterChange(book, book.copyLook(source, from, sheet, block)),
     clearLooks: (book, sheet, block) => afterChange(book, book.clearLooks(sheet, block)),
   }) satisfies Partial<Answers>;

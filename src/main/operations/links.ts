@@ -11,5 +11,5 @@ export const LINKS = {
     const texts = textsIn(wanted, 'address', 'place', 'words', 'tip');
     return texts === null ? TOO_LONG : afterChange(book, book.link(sheet, block, texts));
   },
-  unlink: (book, sheet, cell) => afterChange(book, book.unlink(sheet, cell)),
+  unlink: (book, sheet, block) => afterChange(book, book.unlink(sheet, block)),
 } satisfies Partial<Answers>;

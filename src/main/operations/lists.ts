@@ -1,18 +1,15 @@
 /** The tools for lists: sifting, sorting, entry rules, repeats, split text, bundles and totals for each group. */
-import type { Declined, SiftChoice, SplitOptions, WantedRule } from '../../bridge/types.ts';
+import type { SiftChoice, SplitOptions, WantedRule } from '../../bridge/types.ts';
 import { positionOf } from '../session/addresses.ts';
 import type { Question } from '../session/features/blocks.ts';
 import type { Session } from '../session/index.ts';
 import type { SheetKey } from '../session/types.ts';
-import { numberIn, recordIn, refusal, textIn } from './checks.ts';
+import { CANCELLED, numberIn, recordIn, refusal, textIn } from './checks.ts';
 import { afterChange, type Result } from './replies.ts';
 import type { Answers, Shell } from './types.ts';
 
 const MOST_KEYS = 64;
 const BUNDLING = ['group', 'ungroup', 'close', 'open', 'levels', 'clear'] as const;
-
-/** The person closed the question. */
-const CANCELLED: Declined = { ok: false, cancelled: true, why: null };
 
 const isQuestion = (answer: object): answer is Question => 'ask' in answer && 'why' in answer;
 

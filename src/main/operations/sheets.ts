@@ -100,6 +100,7 @@ export function sheetHandlers(shell: Shell) {
       const begin = sheet.ok ? () => book.errorChecks(sheet.found) : noWarnings;
       return { ok: true, list: await read('checks', book, begin, []) };
     },
+    olderSummaries: async book => ({ says: await read('summaries', book, () => book.olderSummaries(), null) }),
     steps: (book, sheet, cell) => book.steps(sheet, cell),
     trace: (book, sheet, cell, which) =>
       read('trace', book, () => book.trace(sheet, cell, which === 'readBy' ? 'readBy' : 'reads'), NOT_OPEN),

@@ -248,8 +248,8 @@ function altersAnswers(rail: Rail, entry: RailEntry): boolean {
       return entry.rowsHidden.size > 0;
     default: {
       // Not by 'sheets' alone: a new name or order of the tabs that alters an answer is refused.
-      const { feeds } = factsOf(entry);
-      return feeds.includes('values') || feeds.includes('frame');
+      const { about } = factsOf(entry);
+      return about.includes('values') || about.includes('frame');
     }
   }
 }

@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { blockNamed, cellNamed } from '../../../test/places.ts';
+import { why } from '../../../test/refusals.ts';
 import { madeSession } from '../../../test/session.ts';
 import type { Session } from './index.ts';
 
@@ -31,4 +32,18 @@ test('the list of changes says the same asked after each change and asked once a
     for (const other of steps.slice(0, last + 1)) other(once);
     assert.deepEqual(asked.changes(), once.changes(), `step ${last}`);
   }
+});
+
+test('what stood in a cell of a copied sheet is what it was copied with', t => {
+  const session = madeSession(t, { Plan: { A1: 80, A2: 5, A3: 6 } });
+  session.type(0, cellNamed('A2'), '81');
+  session.type(0, cellNamed('A3'), '=A1*2');
+  assert.equal(why(session.copySheet(0)), null);
+  for (const ref of ['A1', 'A2', 'A3', 'A4']) session.type('n1', cellNamed(ref), '160');
+  session.type('n1', cellNamed('A2'), '170');
+  const rows = session.changes().filter(({ sheet, ref }) => sheet === 1 && ref !== null);
+  assert.deepEqual(
+    rows.map(row => ('was' in row ? `${row.ref} ${row.was} → ${row.now}` : row)),
+    ['A2 81 → 170', 'A4  → 160', 'A3 =A1*2 → 160', 'A1 80 → 160'],
+  );
 });

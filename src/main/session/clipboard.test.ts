@@ -450,10 +450,21 @@ test('fills, the fill handle and blocks dragged', t => {
   });
   assert.deepEqual([formula(session, 'B1'), session.changes()[0]?.what], ['=J9*2', 'Moved here from A1']);
   // Only what it did not hold itself is gone.
-  assert.partialDeepStrictEqual(session.drag(0, blockNamed('A2:A4'), blockNamed('A3')), {
-    said: 'What A5 held is written over. Undo brings it back.',
-  });
-  assert.partialDeepStrictEqual(session.drag(0, blockNamed('A3:A4'), blockNamed('A2')), { said: null });
+  assert.equal(session.dragLoses(0, blockNamed('A2:A4'), blockNamed('A3')), 'A5');
+  assert.ok(session.drag(0, blockNamed('A2:A4'), blockNamed('A3')).ok);
+  assert.equal(session.dragLoses(0, blockNamed('A3:A4'), blockNamed('A2')), null);
+  assert.equal(session.dragLoses(0, blockNamed('A3:A4'), blockNamed('A2'), { copy: true }), 'A2:A3');
+});
+
+test('a whole sheet is copied as far as it is used, and goes onto another as it lies', t => {
+  const session = madeSession(t, { One: { B2: 1, C3: ['B2*2', 2] }, Two: {} });
+  const all = blockNamed('A1:XFD1048576');
+  const copied = session.copy(0, all);
+  assert.partialDeepStrictEqual(copied, { ok: true, copying: { area: blockNamed('A1:C3') } });
+  for (const to of [all, blockNamed('D5')]) {
+    assert.ok(copied.ok && session.paste(1, to, { text: copied.text }).ok);
+  }
+  assert.deepEqual([session.editText(1, cellNamed('C3')), session.editText(1, cellNamed('F7'))], ['=B2*2', '=E6*2']);
 });
 
 test('a formula that names its own sheet goes on reading it from another, and names a copy of the sheet on that', t => {

@@ -5,10 +5,10 @@
  */
 import type { Copying, PasteWay } from '../../bridge/types.ts';
 import { counted } from '../../xlsx/numbers/drawnumber.ts';
-import { covers, meets } from '../../xlsx/rail/areas.ts';
+import { covers, meets, sameArea } from '../../xlsx/rail/areas.ts';
 import type { PasteItem } from '../../xlsx/rail/cells/paste.ts';
 import type { Rail } from '../../xlsx/rail/index.ts';
-import { areaText } from '../../xlsx/read/areas.ts';
+import { areaText, oneCell } from '../../xlsx/read/areas.ts';
 import { withLineFeeds } from '../../xlsx/read/tags.ts';
 import type { Area } from '../../xlsx/read/types.ts';
 import type { CellsCopied } from '../../xlsx/tools/rulecells.ts';
@@ -29,6 +29,7 @@ import {
   linesWord,
   rulesAlong,
   sized,
+  usedCells,
   wholeLinesProblem,
   wholeOf,
   widthOf,
@@ -57,10 +58,7 @@ function copy(
 ): CopyAnswer {
   if (cut && session.readOnly) return readOnlyNo(session);
   const whole = wholeOf(chosen);
-  if (whole === 'sheet') {
-    const what = cut ? 'Moving' : 'Copying';
-    return refused(`${what} the whole sheet is not built yet. Choose the cells on it instead.`);
-  }
+  if (whole === 'sheet') return copy(session, key, usedCells(session, key), { cut });
   const area = whole === null ? chosen : asUsed(session, chosen, whole, key);
   const index = positionOf(session, key);
   // Of what is joined across whole rows or columns, each has its own cells.
@@ -117,7 +115,7 @@ export type PasteAnswer = SessionAnswer<{
 function paste(
   session: SessionState,
   key: SheetKey,
-  area: Area,
+  chosen: Area,
   { how = 'all', text = '' }: { readonly how?: string; readonly text?: string } = {},
 ): PasteAnswer {
   if (!WAYS.has(how)) return refused('That is not a way of pasting this app knows.');
@@ -126,6 +124,9 @@ function paste(
   // Some desktops write line ends their own way.
   const own =
     copied !== null && positionOf(session, copied.key) >= 0 && withLineFeeds(copied.text) === withLineFeeds(text);
+  // A whole sheet goes onto another one as it lies.
+  const isSheet = own && wholeOf(chosen) === 'sheet' && sameArea(copied.area, usedCells(session, copied.key));
+  const area = isSheet ? oneCell(1, 1) : chosen;
   if (!own) return pasteText(session, key, area, way, text);
   if (!copied.cut) return pasteCopy(session, copied, key, area, way, { keepCopy: true });
   if (way !== 'all') return refused('Cut cells are moved whole. To paste a part of them, copy them instead.');
@@ -141,13 +142,19 @@ export function pasteCut(session: SessionState, copied: Taken, key: SheetKey, ch
 }
 
 /** Moves a block so that its first cell lands on another. */
-function moveBlock(
+function moveBlock(session: SessionState, taken: Taken, key: SheetKey, top: number, left: number): PasteAnswer {
+  const moved = moveCells(session, taken, key, top, left);
+  return moved.ok ? withTable(session, key, moved.area, done(session, moved.made)) : moved;
+}
+
+/** The same on the rail alone. */
+export function moveCells(
   session: SessionState,
   { key: from, area: block, whole }: Taken,
   key: SheetKey,
   top: number,
   left: number,
-): PasteAnswer {
+) {
   const area = whole === null ? block : asUsed(session, block, whole, from, key);
   const unseen = outOfSight(session, from, area, 'those would be moved');
   if (unseen) return refused(unseen);
@@ -164,8 +171,8 @@ function moveBlock(
   const placed = joined || along || whole !== null ? { relayout: true } : {};
   const said = from === key ? null : leftBehind(session, from, area);
   const over = asChosen(answer.area, whole);
-  const pasted = { pasted: areaText(over), recalculated: answer.recalculated, said, ...placed };
-  return withTable(session, key, answer.area, done(session, pasted));
+  const made = { pasted: areaText(over), recalculated: answer.recalculated, said, ...placed };
+  return { ok: true, entry, area: answer.area, made } as const;
 }
 
 export function pasteCopy(

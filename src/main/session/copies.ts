@@ -95,6 +95,12 @@ export function asUsed(
     : { ...area, top: 1, bottom: Math.max(1, ...ends.map(({ row }) => row)) };
 }
 
+/** The cells that a whole sheet uses. */
+export const usedCells = (session: SessionState, key: SheetKey): Area => {
+  const { row, col } = usedTo(session, key);
+  return sized(1, 1, row, col);
+};
+
 /** A block as a person chose it: whole rows and columns go on past what is used of them. */
 export const asChosen = (area: Area, whole: 'rows' | 'cols' | null): Area =>
   whole === null ? area : linesOver(area, whole);

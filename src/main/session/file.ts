@@ -1,6 +1,6 @@
 /** Which file the session stands for: where it lies, whether it can be written there, and what of the work it holds. */
 import { basename } from 'node:path';
-import { listedIds } from '../../xlsx/rail/state.ts';
+import { entriesOf, listedIds } from '../../xlsx/rail/state.ts';
 import { type Fingerprint, writability } from '../disk.ts';
 import { standingNow } from './standing.ts';
 import type { SessionState, TextKindKey } from './types.ts';
@@ -46,14 +46,18 @@ export function becameFile(
   session.toldUnkept = false;
 }
 
-/** A text file holds one sheet: the others are nowhere but here. */
-export const leavesSheets = ({ textKind, prep }: SessionState): boolean =>
-  textKind !== null && prep.book.sheets.length > 1;
+/** What a person makes beside the cells. */
+const BESIDE_CELLS = ['note', 'thread', 'thing', 'summary', 'scenarios'] as const;
+
+/** A text file holds the values of one sheet: the other sheets, notes and charts are nowhere but here. */
+export const leavesWork = ({ textKind, prep, rail }: SessionState): boolean =>
+  textKind !== null &&
+  (prep.book.sheets.length > 1 || (rail !== null && BESIDE_CELLS.some(kind => entriesOf(rail.state, kind).size > 0)));
 
 /** The file on the disk holds everything that stands now, as far as its kind can. */
 export function noteSaved(session: SessionState): void {
   session.savedAs = standingNow(session);
-  // One sheet of several was kept: no change counts as saved.
-  if (leavesSheets(session)) return;
+  // Some of it was kept: no change counts as saved.
+  if (leavesWork(session)) return;
   session.savedIds = new Set(session.rail ? listedIds(session.rail.state) : []);
 }

@@ -9,6 +9,7 @@ import { type CopiedLine, MAX_PASTE_CELLS, type PasteItem } from '../../xlsx/rai
 import type { Rail } from '../../xlsx/rail/index.ts';
 import { cellKey } from '../../xlsx/rail/kinds.ts';
 import { PLAIN } from '../../xlsx/rail/looks/looks.ts';
+import { sameValue } from '../../xlsx/rail/samevalue.ts';
 import type { StyleNeed } from '../../xlsx/rail/types/entries.ts';
 import { areaText, oneCell } from '../../xlsx/read/areas.ts';
 import type { Area, CellPlace } from '../../xlsx/read/types.ts';
@@ -145,7 +146,13 @@ function draggedOut(from: Area, to: Area): Dragged | null {
 
 type Start = FillStart & { readonly look: StyleNeed };
 
-function autofill(session: SessionState, key: SheetKey, chosen: Area, wanted: Area): Filled {
+function autofill(
+  session: SessionState,
+  key: SheetKey,
+  chosen: Area,
+  wanted: Area,
+  { turned = false }: { readonly turned?: boolean } = {},
+): Filled {
   const whole = wholeOf(chosen);
   const to = whole === 'rows' || whole === 'cols' ? usedLines(session, key, wanted, whole) : wanted;
   const endingAs = (one: Area, { bottom, right }: Area): Area =>
@@ -155,23 +162,18 @@ function autofill(session: SessionState, key: SheetKey, chosen: Area, wanted: Ar
   if (dragged === null) return refused('Drag the corner straight down, up, left or right of the cells chosen.');
   const { area } = dragged;
   const rail = railOf(session);
-  // Past rows out of sight a formula is filled as Ctrl+D fills it; how Excel counts on over them is not known.
-  const unseen = outOfSight(session, key, area, 'those would be filled');
-  if (unseen && dragged.upright && !dragged.back && heightOf(from) === 1) {
-    const cols = Array.from({ length: widthOf(from) }, (_, across) => from.left + across);
-    const isFormula = (col: number): boolean => {
-      const held = rail.contentAt(key, from.top, col);
-      return held.why === undefined && held.value.kind === 'f';
-    };
-    if (cols.every(isFormula)) return fill(session, key, { ...from, bottom: area.bottom }, 'down');
-  }
   const early =
     rail.pasteProblem(key, area.top, area.left, heightOf(area), widthOf(area), 'fills') ??
     (cellsIn(from) > MAX_PASTE_CELLS ? rail.pasteProblem(key, 1, 1, heightOf(from), widthOf(from), 'fills') : null);
   if (early) return refused(early);
-  const cells = seriesCells(session, rail, key, from, dragged);
+  const cells = seriesCells(session, rail, key, from, dragged, turned);
   if (!cells.ok) return cells;
-  if (unseen) return refused(unseen);
+  // Past rows out of sight what is copied is filled as Ctrl+D fills it; how Excel counts on over them is not known.
+  const unseen = outOfSight(session, key, area, 'those would be filled');
+  if (unseen) {
+    const isOne = dragged.upright && !dragged.back && heightOf(from) === 1;
+    return isOne && cells.copied ? fill(session, key, { ...from, bottom: area.bottom }, 'down') : refused(unseen);
+  }
   const links = linksCopied(session, { key, area: from, cameFrom: cells.cameFrom }, { key, area });
   if (!links.ok) return refused(links.why);
   const merges = joinedAlong(rail, key, from, dragged);
@@ -216,6 +218,8 @@ type SeriesCells = {
   readonly ok: true;
   readonly rows: readonly (readonly PasteItem[])[];
   readonly cameFrom: (row: number, col: number) => CellPlace;
+  /** Nothing counts on. */
+  readonly copied: boolean;
 };
 
 function seriesCells(
@@ -224,6 +228,7 @@ function seriesCells(
   key: SheetKey,
   from: Area,
   { upright, back, area }: Dragged,
+  turned: boolean,
 ): SeriesCells | Refusal {
   const lines: (readonly Start[])[] = [];
   const goesAlong = rail.spilledWithin(key, from);
@@ -256,6 +261,7 @@ function seriesCells(
   const rows = Array.from({ length: heightOf(area) }, () => new Array<PasteItem>(widthOf(area)));
   const sources = rows.map(() => new Array<CellPlace>(widthOf(area)));
   const count = upright ? heightOf(area) : widthOf(area);
+  let copied = true;
   for (const [across, starts] of lines.entries()) {
     const at = (i: number): CellPlace => {
       const along = back ? count - 1 - i : i;
@@ -266,6 +272,7 @@ function seriesCells(
     const open = Array.from({ length: count }, (_, i) => i).filter(i => isOpen(starts[i % deep] as Start));
     const next = extendLine(starts.filter(isOpen), open.length, i => at(open[i] ?? 0), {
       lone,
+      turned,
       date1904: session.book.date1904,
       columnsOf,
     });
@@ -276,13 +283,14 @@ function seriesCells(
       const value = values.get(i) ?? BLANK;
       (rows[row - area.top] as PasteItem[])[col - area.left] = { value, look: source.look };
       (sources[row - area.top] as CellPlace[])[col - area.left] = source;
+      copied &&= value.kind === 'f' || sameValue(value, source.value);
       if (value.kind === 'f' && session.handNote) {
         session.handNote.copied.set(cellKey(key, row, col), shownAnswer(session, rail, key, source.row, source.col));
       }
     }
   }
   const cameFrom = (row: number, col: number): CellPlace => sources[row - area.top]?.[col - area.left] as CellPlace;
-  return { ok: true, rows, cameFrom };
+  return { ok: true, rows, cameFrom, copied };
 }
 
 const BLANK = { kind: 'blank', v: null } as const;
@@ -300,18 +308,23 @@ function drag(
   const whole = wholeOf(area);
   if (whole === 'sheet') return refused('The whole sheet cannot be dragged. Choose the cells on it instead.');
   const [block, to] = [{ key, area, whole }, oneCell(top, left)];
-  const over = heldUnder(session, key, area, sized(top, left, heightOf(area), widthOf(area)));
-  const answer = copy
-    ? pasteCopy(session, block, key, to, 'all', { keepCopy: false })
-    : pasteCut(session, block, key, to);
-  return answer.ok ? { ...answer, said: [answer.said, over].filter(Boolean).join(' ') || null } : answer;
+  return copy ? pasteCopy(session, block, key, to, 'all', { keepCopy: false }) : pasteCut(session, block, key, to);
 }
 
-/** Said where a dragged block lands on cells that hold something: a hand slips, and nobody is asked. */
-function heldUnder(session: SessionState, key: SheetKey, block: Area, to: Area): string | null {
+/** The first cells with something in them that a block dragged there would be put over. A question, never refused. */
+function dragLoses(
+  session: SessionState,
+  key: SheetKey,
+  block: Area,
+  { top, left }: Area,
+  { copy = false }: { readonly copy?: boolean } = {},
+): string | null {
+  const to = sized(top, left, heightOf(block), widthOf(block));
   const index = positionOf(session, key);
-  const over = without(to, block).find(piece => firstFilledIn(session.prep, index, piece) !== null);
-  return over ? `What ${areaText(over)} held is written over. Undo brings it back.` : null;
+  // What moves leaves its own place free.
+  const pieces = copy ? [to] : without(to, block);
+  const over = pieces.find(piece => firstFilledIn(session.prep, index, piece) !== null);
+  return over ? areaRef(over) : null;
 }
 
 // ---- Looks --------------------------------------------------------------------------------------------------------------------------
@@ -388,9 +401,12 @@ function cutsJoined(rail: Rail, key: SheetKey, area: Area, whole: 'rows' | 'cols
 
 export const fillMembers = (session: SessionState) => ({
   fill: (key: SheetKey, area: Area, dir: string) => fill(session, key, area, dir),
-  autofill: (key: SheetKey, from: Area, to: Area) => autofill(session, key, from, to),
+  autofill: (key: SheetKey, from: Area, to: Area, options?: { readonly turned?: boolean }) =>
+    autofill(session, key, from, to, options),
   drag: (key: SheetKey, from: Area, to: Area, options?: { readonly copy?: boolean }) =>
     drag(session, key, from, to, options),
+  dragLoses: (key: SheetKey, from: Area, to: Area, options?: { readonly copy?: boolean }) =>
+    dragLoses(session, key, from, to, options),
   copyLook: (from: SheetKey, source: Area, key: SheetKey, area: Area) => copyLook(session, from, source, key, area),
   clearLooks: (key: SheetKey, area: Area) => clearLooks(session, key, area),
 });

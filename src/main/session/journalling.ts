@@ -14,9 +14,10 @@ import { ChangeRefused } from '../../xlsx/write/refused.ts';
 import type { Fingerprint } from '../disk.ts';
 import { isStep } from '../journal.ts';
 import { argsOf, type CallName, lineOf, putsIn, supplied } from './calls.ts';
+import { changes } from './changes.ts';
 import { dayIn } from './clock.ts';
 import { isUnclear, redoneAsThen, type StepsUndone, undoneAsThen } from './earlierundo.ts';
-import { becameFile, leavesSheets, noteSaved, settleWritable } from './file.ts';
+import { becameFile, leavesWork, noteSaved, settleWritable } from './file.ts';
 import { beforeUndo, madeSince, newestId } from './history.ts';
 import { dayOf } from './newday.ts';
 import { bringUp, takenOut } from './refresh.ts';
@@ -78,13 +79,14 @@ function withMade(session: SessionState, line: CallLine, since: number): CallLin
     ...(outside.length > 0 ? { outside } : {}),
     ...(session.newDay ? { today: session.newDay } : {}),
     ...(line.call === 'undo' || line.call === 'redo' ? { alone: true } : {}),
+    ...(session.replaying || !isStep(line) ? {} : { unsaved: changes(session).filter(({ saved }) => !saved).length }),
   };
 }
 
 type BecomesFile = Pick<SaveLine, 'path' | 'textKind'>;
 
 const factsOfSave = (session: SessionState, extra: BecomesFile): Omit<SaveLine, 'saved'> =>
-  leavesSheets(session) ? { ...extra, leaves: true } : extra;
+  leavesWork(session) ? { ...extra, leaves: true } : extra;
 
 /** Writes down a save of the session's own file. */
 export function savedLine(session: SessionState, extra: BecomesFile = {}): void {
@@ -186,7 +188,7 @@ type Known = { readonly ids: Map<number, number>; readonly steps: StepsUndone };
 function calledAgain(session: SessionState, line: unknown, { ids, steps }: Known): readonly CallLine[] | null {
   const args = argsOf(session, line);
   if (args === null) return null;
-  const { call, made = [], outside = [], alone = false } = line as CallLine;
+  const { call, made = [], outside = [], alone = false, unsaved } = line as CallLine;
   if (!Array.isArray(made) || !Array.isArray(outside)) return null;
   session.madeThen = made.length;
   session.givenDay = dayIn((line as CallLine).today) ?? dayOf(session);
@@ -202,7 +204,7 @@ function calledAgain(session: SessionState, line: unknown, { ids, steps }: Known
   const callAgain = (name: CallName, ...values: readonly unknown[]): CallLine | null => {
     const [before, written] = [newestId(session), lineOf(session, name, values)];
     const answer: SessionAnswer = supplied(session, outside, () => session.call(name, ...values));
-    return answer.ok && written ? withMade(session, written, before) : null;
+    return answer.ok && written ? { ...withMade(session, written, before), ...(unsaved && { unsaved }) } : null;
   };
   const lines =
     call === 'undo' && !alone

@@ -27,6 +27,7 @@ const PASTES: { readonly [how in PasteHow]: readonly [words: string, reaches: Re
   books: ['Worked out', 'cells'],
   case: ['Case shown', 'cells'],
   summary: ['Summary table made', 'looks'],
+  'summary-renewed': ['Summary table brought up to date', 'cells'],
   looks: ['Look changed', 'looks'],
   'clear-looks': ['Looks cleared', 'looks'],
   link: ['Link put in', 'cells'],
@@ -50,7 +51,7 @@ export function pasteWords(entry: PasteEntry, nameOf: (key: SheetKey) => string 
   const [words] = PASTES[how];
   switch (how) {
     case 'move': {
-      if (from === undefined) return words;
+      if (from === undefined) return entry.words ?? words;
       const other = fromSheet === undefined || fromSheet === sheet ? '' : `${nameOf(fromSheet) ?? 'another sheet'}, `;
       return `Moved here from ${other}${areaText(from)}`;
     }

@@ -155,6 +155,10 @@ test('a column grows with its numbers and their looks until somebody gives it a 
   session.type(0, cellNamed('A1'), '12/25/2027');
   session.type(0, cellNamed('D2'), '12/25/2026 10:30');
   assert.deepEqual(widths(), ['1 4', '2 15', '4 16']);
+  // A whole column with a look is listed in the file, and still nobody sized it.
+  session.format(0, blockNamed('C1:C1048576'), 'numFmtCode', '"EUR" #,##0.00');
+  session.type(0, cellNamed('C2'), '1234567.5');
+  assert.deepEqual(widths(), ['1 4', '2 15', '3 16', '4 16']);
 });
 
 test('totals put under groups have room', t => {

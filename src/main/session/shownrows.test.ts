@@ -126,19 +126,33 @@ test('of rows chosen to be deleted only those that show go, as one change', t =>
   assert.deepEqual(column(session), ['Sum', '2', '4', '5', '6', '', '']);
 });
 
+test('one text or figure dragged down goes where rows show, and what would count on goes nowhere', t => {
+  const session = listOf(t);
+  for (const ref of ['A2', 'B2']) {
+    assert.equal(why(session.autofill(0, blockNamed(ref), blockNamed(`${ref}:${ref[0]}7`))), null);
+  }
+  assert.deepEqual(column(session), ['Sum', '1.25', '2', '1.25', '4', '5', '1.25']);
+  session.type(0, cellNamed('D1'), 'Item 1');
+  // With Ctrl it is copied.
+  assert.equal(why(session.autofill(0, blockNamed('D1'), blockNamed('D1:D7'), { turned: true })), null);
+  assert.deepEqual(column(session, 'D'), ['Item 1', 'Item 1', '', 'Item 1', '', '', 'Item 1']);
+});
+
 test('what would reach rows out of sight is refused, and hidden rows without a sift are like any other', t => {
   const session = listOf(t);
+  session.type(0, cellNamed('D1'), 'Item 1');
   for (const [answer, does] of [
     [session.copy(0, blockNamed('A2:B4'), { cut: true }), 'moved'],
     [session.drag(0, blockNamed('A2:B4'), blockNamed('D2:E4')), 'moved'],
-    [session.autofill(0, blockNamed('B2'), blockNamed('B2:B7')), 'filled'],
+    [session.autofill(0, blockNamed('D1'), blockNamed('D1:D7')), 'filled'],
+    [session.autofill(0, blockNamed('B2'), blockNamed('B2:B7'), { turned: true }), 'filled'],
   ] as const) {
     assert.match(
       why(answer) ?? '',
       new RegExp(`^A sift keeps some of .* out of sight, and those would be ${does} too`),
     );
   }
-  assert.deepEqual([session.changes(), why(session.clear(0, blockNamed('B7')))], [[], null]);
+  assert.deepEqual([session.changes().length, why(session.clear(0, blockNamed('B7')))], [1, null]);
 
   // What was typed comes back with the rest, also once rows were put in above and taken out again.
   const typed = listOf(t);

@@ -87,7 +87,7 @@ const orderOf = (entries: KeptEntries): string =>
     .join('\n');
 
 const touchesSheets = (added: readonly RailEntry[], gone: readonly RailEntry[]): boolean =>
-  [...added, ...gone].some(({ kind }) => KINDS[kind].feeds.includes('sheets'));
+  [...added, ...gone].some(({ kind }) => KINDS[kind].about.includes('sheets'));
 
 // ---- What an entry says ---------------------------------------------------------------------------------------------------------
 

@@ -17,9 +17,12 @@ import type { PreparedView } from './types.ts';
 /** So many numbers are drawn for one change, to see how wide they are. */
 const MOST_DRAWN = 100_000;
 
-/** Somebody gave the column a width, or hid it; one that was fitted goes on growing. */
+/**
+ * Somebody gave the column a width, or hid it. One that was fitted goes on growing, and so does one that is listed with the
+ * usual width for another reason, such as its look.
+ */
 function isSized(column: ColumnEntry | undefined): boolean {
-  return column !== undefined && (column.hidden || (column.width !== null && !column.bestFit));
+  return column !== undefined && (column.hidden || (column.customWidth && !column.bestFit));
 }
 
 /** What an unsized column is wide, in pixels at 100%. */

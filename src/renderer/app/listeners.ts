@@ -58,10 +58,20 @@ function click(control: HTMLElement): void {
   now?.dispatchEvent(new MouseEvent('click', { detail: 1, bubbles: true, cancelable: true }));
 }
 
+/** Whether a press chose text. Two quick ones beside a word choose that too, which nobody means. */
+function choseText({ detail, clientX: x, clientY: y }: MouseEvent): boolean {
+  const chosen = getSelection();
+  if (chosen === null || chosen.toString().trim() === '') return false;
+  const isIn = ({ left, right, top, bottom }: DOMRect): boolean => x >= left && x <= right && y >= top && y <= bottom;
+  return detail < 2 || [...chosen.getRangeAt(0).getClientRects()].some(isIn);
+}
+
 /** A press on words or on nothing at all leaves the keyboard with the cells; text chosen there stays chosen. */
-function keepKeyboard({ target }: MouseEvent): void {
-  const lost = document.activeElement === document.body && (target as Element).closest('#book, .bar') !== null;
-  if (lost && state.sheetView !== null && getSelection()?.isCollapsed !== false) focusGrid();
+function keepKeyboard(event: MouseEvent): void {
+  const lost = document.activeElement === document.body && (event.target as Element).closest('#book, .bar') !== null;
+  if (!lost || state.sheetView === null || choseText(event)) return;
+  getSelection()?.empty();
+  focusGrid();
 }
 
 /**

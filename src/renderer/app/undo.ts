@@ -6,10 +6,11 @@ import { applied } from './command.ts';
 import { shownNow } from './current.ts';
 import { readyForCommand } from './followers.ts';
 import { note } from './note.ts';
-import { focusGrid, gridOf } from './sheetgrid.ts';
+import { focusGrid, gridNow, gridOf } from './sheetgrid.ts';
 import { showSheet } from './sheets/sheets.ts';
 import { state } from './state.ts';
 import type { ChangeMade, Feature, ShownBook } from './types.ts';
+import { refsIn } from './typing/formula.ts';
 import { isTypingBox } from './typing/typingbox.ts';
 
 /** Lets the box that has the keyboard undo or redo its own typing; false when it is in none. */
@@ -22,13 +23,30 @@ function boxDoes(what: 'undo' | 'redo'): boolean {
   return true;
 }
 
+/** Who the sheet of a change is, wherever its tab stands by the time it has been taken back. */
+const sheetOf = ({ sheet }: ChangeRecord): string | null => state.book?.sheets[sheet ?? -1]?.id ?? null;
+
+/** Of some lines the first that is on the screen already, else the first of them all. */
+const nearest = (first: number, last: number, shown: number, end: number): number =>
+  last < shown || first > end ? first : Math.max(first, shown);
+
 /**
- * Scrolls to a cell that Undo or Redo changed, or nobody would see that anything happened. What is chosen stays, and so
- * does the sheet for a change of more than a cell.
+ * Brings up the sheet that Undo or Redo changed, and some of the cells there, or nobody would see that anything happened.
+ * What is chosen stays.
  */
-function bringIntoSight(change: ChangeRecord | undefined): void {
-  if (!change || change.sheet !== state.sheet || state.sheetView === null) return;
-  if (/^[A-Z]+\d+$/.test(change.ref ?? '')) gridOf().reveal(change.row, change.col);
+async function bringIntoSight({ ref }: ChangeRecord, id: string | null): Promise<void> {
+  const at = state.book?.sheets.findIndex(sheet => sheet.id === id && sheet.state === 'visible') ?? -1;
+  if (at < 0) return;
+  const still = shownNow('book');
+  if (state.sheet !== at) {
+    await showSheet(at);
+    await gridNow()?.rowsCome();
+  }
+  const [cells] = refsIn(`=${ref}`);
+  const shown = gridNow()?.visible;
+  if (!cells || !shown || !still() || state.sheet !== at || state.sheetView === null) return;
+  const { top, left, bottom, right } = cells;
+  gridOf().reveal(nearest(top, bottom, shown.r0, shown.r1), nearest(left, right, shown.c0, shown.c1));
 }
 
 const takeBack = async ({ bookId }: ShownBook, id: number): Promise<boolean> =>
@@ -57,8 +75,9 @@ const oneByOne = (what: 'undo' | 'redo', run: (book: ShownBook) => Promise<void>
 
 async function undo(book: ShownBook): Promise<void> {
   const [newest] = state.changes;
+  const sheet = newest ? sheetOf(newest) : null;
   if (!newest) note('There is nothing to undo.');
-  else if (await takeBack(book, newest.id)) bringIntoSight(newest);
+  else if (await takeBack(book, newest.id)) await bringIntoSight(newest, sheet);
 }
 
 async function undoAll(): Promise<void> {
@@ -77,7 +96,8 @@ async function redo(book: ShownBook): Promise<void> {
   if (!answer.ok) return;
   const before = new Set(state.changes.map(({ id }) => id));
   applyChange(answer as ChangeMade);
-  bringIntoSight(state.changes.find(({ id }) => !before.has(id)));
+  const again = state.changes.find(({ id }) => !before.has(id));
+  if (again) await bringIntoSight(again, sheetOf(again));
 }
 
 /** Shows a cell without giving it the keyboard. */

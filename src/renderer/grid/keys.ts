@@ -195,7 +195,7 @@ export function makeKeys(state: GridState, tools: KeyTools) {
     } else if (key === 'Home' && !ctrl) {
       selecting.select(shift ? state.far.row : state.sel.row, 1, { extend: shift });
     } else if (key === 'Enter') {
-      selecting.advance(shift ? -1 : 1, 0);
+      if (ctrl || alt || shift || !options.onEnter?.()) selecting.advance(shift ? -1 : 1, 0);
     } else if (key === 'Tab') {
       selecting.advance(0, shift ? -1 : 1);
     } else if (ARROWS.has(key) && !ctrl && !alt) {

@@ -30,6 +30,9 @@ const LEAST = 8;
 /** How far the pointer goes, in pixels, before a thing goes with it. */
 const TREMBLE = 3;
 
+/** A press held for so many milliseconds chooses a cell that has a link, and does not follow it. */
+const HELD = 500;
+
 /** Where a drag has taken a thing: moved as a whole, or the edges of the handle held. */
 export function draggedBox(box: Box, handle: ThingHandle | null, dx: number, dy: number): Box {
   if (handle === null) return { ...box, left: Math.max(0, box.left + dx), top: Math.max(0, box.top + dy) };
@@ -152,7 +155,13 @@ export function listenToMouse(state: GridState, tools: MouseTools): void {
     }
   }
 
+  /** When the mouse went down on a cell, for as long as letting go of it there follows the cell's link; else nothing. */
+  let follows = Number.NEGATIVE_INFINITY;
+  /** When one was followed: a second quick press lies on what that brought up, and is not meant for it. */
+  let followed = Number.NEGATIVE_INFINITY;
+
   function press(event: MouseEvent): void {
+    follows = Number.NEGATIVE_INFINITY;
     if (state.view === null || event.button !== 0) return;
     const spot = hits.spotAt(event.clientX, event.clientY);
     if (spot === null) return;
@@ -210,6 +219,7 @@ export function listenToMouse(state: GridState, tools: MouseTools): void {
     } else {
       selecting.select(spot.row, spot.col, { reveal: false, extend: event.shiftKey });
       state.dragging = 'cells';
+      if (event.detail === 1 && !event.shiftKey && !event.ctrlKey) follows = event.timeStamp;
     }
     const isFurther = event.ctrlKey && !event.shiftKey && spot.on !== 'corner';
     if (isFurther && !sameArea(before, selecting.range())) options.onFurther?.();
@@ -242,6 +252,7 @@ export function listenToMouse(state: GridState, tools: MouseTools): void {
     if (row === over?.row && col === over?.col) return;
     over = row === undefined || col === undefined ? null : { row, col };
     const carried = over && selecting.carried(over);
+    host.classList.toggle('g-over-link', options.onLink !== undefined && carried?.link?.internal === true);
     const isMarked = carried !== null && (carried.note ?? carried.thread ?? carried.link) !== null;
     options.onPointed?.(isMarked ? { ...over!, ...carried } : null);
   }
@@ -354,14 +365,22 @@ export function listenToMouse(state: GridState, tools: MouseTools): void {
     state.moveTo = null;
     state.fillTo = null;
     if (state.view === null) return;
+    if (
+      dragging === 'cells' &&
+      event.timeStamp - follows < HELD &&
+      sameArea(selecting.range(), selecting.activeArea())
+    ) {
+      if (options.onLink?.()) followed = event.timeStamp;
+    }
     if (dragging === 'thing' || dragging === 'move' || dragging === 'fill') schedule();
     if (dragging === 'thing' && thingDrag !== null) placeThing(thingDrag);
     if (dragging === 'move' && moveFrom !== null && moveTo !== null && !sameArea(moveFrom.block, moveTo)) {
-      options.onMove?.({ from: moveFrom.block, to: moveTo, copy: event.ctrlKey });
+      const how = event.shiftKey ? 'between' : event.ctrlKey ? 'copy' : 'move';
+      options.onMove?.({ from: moveFrom.block, to: moveTo, how });
     }
     if (dragging === 'fill' && fillTo !== null) {
       const block = selecting.range();
-      if (!sameArea(block, fillTo)) options.onFill?.({ from: block, to: fillTo });
+      if (!sameArea(block, fillTo)) options.onFill?.({ from: block, to: fillTo, turned: event.ctrlKey });
     }
   }
 
@@ -429,11 +448,11 @@ export function listenToMouse(state: GridState, tools: MouseTools): void {
   async function fillDown(): Promise<void> {
     const from = selecting.range();
     const to = await selecting.downBeside();
-    if (to !== null) options.onFill?.({ from, to });
+    if (to !== null) options.onFill?.({ from, to, turned: false });
   }
 
   function doublePress(event: MouseEvent): void {
-    if (state.view === null || event.button !== 0) return;
+    if (state.view === null || event.button !== 0 || event.timeStamp - followed < HELD) return;
     const under = thingUnder(event);
     if (under !== null) {
       const id = state.held[under.n]?.id;

@@ -28,6 +28,19 @@ const MOST_KEPT = 20_000;
 /** Letters past these may join or stack, and are measured together. */
 const LETTERS = 0x250;
 
+let context: CanvasRenderingContext2D | null | undefined;
+
+function metrics(text: string, font: string): TextMetrics | null {
+  if (context === undefined) {
+    context = typeof document === 'undefined' ? null : document.createElement('canvas').getContext('2d');
+  }
+  if (context === null) return null;
+  if (context.font !== font) context.font = font;
+  return context.measureText(text);
+}
+
+export const canvasWidth = (text: string, font: string): number => metrics(text, font)?.width ?? text.length * 7;
+
 export type Texts = ReturnType<typeof makeText>;
 
 /** How high a line of text is, and how far down its box moves for its letters to stand on Excel's line. */
@@ -38,7 +51,6 @@ type Reach = { readonly up: number; readonly down: number };
 const USUAL_REACH: Reach = { up: 0.95, down: 0.25 };
 
 export function makeText(state: GridState, { z, dpr }: Pick<Geometry, 'z' | 'dpr'>, measure: GridOptions['measure']) {
-  let context: CanvasRenderingContext2D | null | undefined;
   let fonts = new WeakMap<Look, string>();
   let lines = new WeakMap<Look, Line>();
   /** The widths of texts in several stretches, by what measured them. */
@@ -64,17 +76,6 @@ export function makeText(state: GridState, { z, dpr }: Pick<Geometry, 'z' | 'dpr
     }
     return font;
   }
-
-  function metrics(text: string, font: string): TextMetrics | null {
-    if (context === undefined) {
-      context = typeof document === 'undefined' ? null : document.createElement('canvas').getContext('2d');
-    }
-    if (context === null) return null;
-    if (context.font !== font) context.font = font;
-    return context.measureText(text);
-  }
-
-  const canvasWidth = (text: string, font: string): number => metrics(text, font)?.width ?? text.length * 7;
 
   /** Measured at a size at which the browser's rounding does not matter. */
   function reachOf(font: string): Reach {

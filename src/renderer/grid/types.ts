@@ -90,8 +90,11 @@ export type PointRequest = {
   readonly held?: 'ctrl' | 'shift' | undefined;
 };
 
-export type FillRequest = { readonly from: Area; readonly to: Area };
-export type MoveRequest = FillRequest & { readonly copy: boolean };
+type DragRequest = { readonly from: Area; readonly to: Area };
+/** `turned`: with Ctrl a number counts up, and what counts on by itself is copied. */
+export type FillRequest = DragRequest & { readonly turned: boolean };
+/** With Ctrl held a copy stays, with Shift it goes in between others. */
+export type MoveRequest = DragRequest & { readonly how: 'move' | 'copy' | 'between' };
 
 type OutlineRequest =
   | { readonly axis: 'row' | 'col'; readonly how: 'levels'; readonly level: number }
@@ -149,6 +152,10 @@ export type GridOptions = {
   readonly onFurther?: () => void;
   readonly onFill?: (request: FillRequest) => void;
   readonly onMove?: (request: MoveRequest) => void;
+  /** A cell was pressed and let go; true where its link is followed. */
+  readonly onLink?: () => boolean;
+  /** Enter over the cells; true where it was the page's, and the next cell is not gone to. */
+  readonly onEnter?: () => boolean;
   readonly onOutline?: (request: OutlineRequest) => void;
   readonly onThing?: (request: ThingRequest) => void;
   readonly onTick?: (cell: Place) => void;

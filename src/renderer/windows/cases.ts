@@ -87,6 +87,7 @@ const cases = pageWindow<Held>({
     for (const id of ['cases-remove', 'cases-show'] as const) $<HTMLButtonElement>(id).disabled = !picked;
     $('cases-keep').textContent = picked ? 'Keep the change' : 'Save the case';
   },
+  lines: ({ name }) => name ?? '',
 });
 
 /** Opens the window on the chosen cells; over itself, it keeps what they held at first. */

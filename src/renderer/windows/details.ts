@@ -56,6 +56,7 @@ const details = pageWindow<Held>({
       ...stamps.flatMap(([term, says]) => (says ? [el('dt', null, term), el('dd', null, says)] : [])),
     );
   },
+  lines: ({ book }) => String(book),
   closed: () => $('details-body').replaceChildren(),
 });
 

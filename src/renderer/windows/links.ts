@@ -38,14 +38,16 @@ const linker = pageWindow<Held>({
     close: press('Close', 'link-close', 'linker-close'),
     main: press('Put the link on', 'link-keep', 'linker-keep'),
   }),
-  draw: ({ view, ref }) => {
+  draw: ({ chosen, view, ref }) => {
     const { link } = view;
     $('linker-cells').textContent = `${link ? 'The link' : 'A link'} on ${ref}.`;
     $<HTMLInputElement>('linker-address').value = link?.address ?? '';
     $<HTMLInputElement>('linker-place').value = link?.place ?? '';
     $<HTMLInputElement>('linker-words').value = view.words;
     $<HTMLInputElement>('linker-tip').value = link?.tip ?? '';
-    $<HTMLButtonElement>('linker-remove').disabled = link === null;
+    const isOne = chosen.block.ref === firstOf(chosen.block.ref);
+    $<HTMLButtonElement>('linker-remove').disabled = isOne && link === null;
+    $('linker-remove').textContent = isOne ? 'Take the link away' : 'Take the links away';
     $('linker-keep').textContent = link ? 'Keep the change' : 'Put the link on';
   },
 });
@@ -85,7 +87,7 @@ async function remove(): Promise<void> {
   const held = linker.held();
   if (held === null) return;
   const { book, sheet } = held.chosen;
-  if (await linker.change(() => qor.unlink(book, sheet, firstOf(held.ref)))) linker.close();
+  if (await linker.change(() => qor.unlink(book, sheet, held.chosen.block.ref))) linker.close();
 }
 
 export const linkFeature: Feature = {

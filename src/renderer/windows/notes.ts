@@ -51,6 +51,8 @@ export const noter = pageWindow<Held>({
     text: isWritten() ? written() : '',
     into: { window: 'note', of: '', reply: '' },
   }),
+  lines: ({ cell }) => cell,
+  escape: () => void leave(),
 });
 
 const written = (): string => $<HTMLTextAreaElement>('noter-words').value;
@@ -80,6 +82,15 @@ async function keep(): Promise<boolean> {
 function isWritten(): boolean {
   const held = noter.held();
   return held !== null && written().trim() !== '' && written() !== (held.note?.words ?? '');
+}
+
+/** Words that Escape could not put on. */
+let refused = '';
+
+/** Escape ends the writing, as in Excel: the note has its words, and Undo takes them off. Refused, they hold nobody here. */
+async function leave(): Promise<void> {
+  if (!isWritten() || written() === refused) noter.close();
+  else refused = (await keep()) ? '' : written();
 }
 
 async function remove(): Promise<void> {

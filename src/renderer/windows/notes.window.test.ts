@@ -188,6 +188,65 @@ test('words written and not kept yet are part of the work that is asked about', 
   await until('__calvora.changes.length === 3');
 });
 
+test('Escape leaves a note its words and Undo takes it off; in other boxes of several lines they stand there again', async () => {
+  await open('Left.xlsx', BOOK);
+  await press('#sheet-tabs [data-index="1"]');
+  await until('__calvora.sheet === 1 && __calvora.sheetView');
+  const begin = async (row: number, action: string, box: string) => {
+    await pressCell(row, 2);
+    program.window.send('qor:menu-action', { action });
+    await until(`document.activeElement.id === '${box}'`);
+  };
+  await begin(3, 'note-open', 'noter-words');
+  await write('Ask Ann');
+  await key('Escape');
+  await until(`__calvora.changes.length === 1 && document.getElementById('noter').hidden`);
+  await key('z', { ctrl: true });
+  await until('__calvora.changes.length === 0');
+  await begin(3, 'note-open', 'noter-words');
+  assert.equal(await value('noter-words'), '');
+  await key('Escape');
+
+  for (const [action, box] of [
+    ['comment-open', 'threader-words'],
+    ['wordbox-open', 'worder-words'],
+    ['details-open', 'details-comments'],
+    ['cases-open', 'cases-note'],
+  ] as const) {
+    const words = async (row: number) => {
+      await pressCell(row, 2);
+      program.window.send('qor:menu-action', { action });
+      await until(`document.getElementById('${box}')?.getClientRects().length`);
+      return value(box);
+    };
+    const before = await words(3);
+    await run(`document.getElementById('${box}').focus()`);
+    await write('Half');
+    await key('Escape');
+    assert.equal(await words(3), `${before}Half`, action);
+    await key('Escape');
+    if (action !== 'comment-open') continue;
+    assert.equal(await words(4), '', 'another cell');
+    await key('Escape');
+    await words(3);
+    await key('Enter', { ctrl: true });
+    await until(`document.querySelectorAll('.cv-thread-row').length === 1`);
+    await key('Escape');
+    assert.equal(await words(3), '', 'what was posted');
+    await key('Escape');
+  }
+
+  // What cannot go on is said once, and holds nobody in the window.
+  await press('#sheet-tabs [data-index="2"]');
+  await until('__calvora.sheet === 2 && __calvora.sheetView');
+  await begin(3, 'note-open', 'noter-words');
+  await write('Check');
+  await key('Escape');
+  await until('!document.getElementById("noter-said").hidden');
+  await key('Escape');
+  await until('document.getElementById("noter").hidden');
+});
+
 test('words being written in a window are there again in it, at their cell, when the page broke down', async () => {
   await open('Written.xlsx', BOOK);
   await press('#sheet-tabs [data-index="1"]');

@@ -183,6 +183,7 @@ const worder = pageWindow<Held>({
     text: isWritten() ? written() : '',
     into: { window: 'words', of: thing === null ? '' : String(thing.id), reply: '' },
   }),
+  lines: ({ cell, thing }) => cell ?? `thing ${thing.id}`,
 });
 
 const written = (): string => $<HTMLTextAreaElement>('worder-words').value;

@@ -63,7 +63,7 @@ const threader = pageWindow<Held>({
     };
   },
   draw: held => {
-    const { cell, thread, author, why, reply } = held;
+    const { cell, thread, author, why } = held;
     const edited = editedIn(held);
     $('threader-cell').textContent = thread
       ? `The conversation on ${cell}${thread.done ? ', resolved' : ''}.`
@@ -79,7 +79,7 @@ const threader = pageWindow<Held>({
     $('threader-label').textContent = label;
     $('threader-post').textContent = action;
     const box = $<HTMLTextAreaElement>('threader-words');
-    box.value = edited?.words ?? reply;
+    box.value = edited?.words ?? '';
     const isOver = thread?.done === true && edited === null;
     box.disabled = isOver;
     $<HTMLButtonElement>('threader-post').disabled = isOver;
@@ -93,11 +93,13 @@ const threader = pageWindow<Held>({
     const into = { window: 'comment', of: isChanged ? edited.id : '', reply: isChanged ? reply : '' } as const;
     return { book: chosen.book, sheet: chosen.sheet, cell, text: isChanged ? written() : replyIn(held), into };
   },
+  lines: ({ cell, editing }) => `${cell} ${editing ?? ''}`,
   closed: () => $('threader-list').replaceChildren(),
 });
 
 function show(held: Held): void {
   threader.open(held, held.why);
+  if (held.editing === null && held.reply !== '') threader.writeOn('threader-words', held.reply);
   // The newest is what a person comes for.
   const list = $('threader-list');
   const edited = held.editing && [...list.children].find(row => (row as HTMLElement).dataset['id'] === held.editing);

@@ -15,7 +15,7 @@ import { fillTabs, press, room, tabStrip, words } from './parts.ts';
 import { drawRepeats, type Repeats, repeatsOf } from './tidyrepeats.ts';
 import { drawRules, RULE_TABS, type Rules, readRule } from './tidyrules.ts';
 import { drawSort, MOST_KEYS, type Sort, sortOf } from './tidysort.ts';
-import { drawSplit, type Split, splitOf, splitOptions } from './tidysplit.ts';
+import { drawSplit, partedAt, type Split, splitOf, splitOptions } from './tidysplit.ts';
 import { drawTotals, type Totals, totalsOf } from './tidytotals.ts';
 import { pageWindow } from './window.ts';
 
@@ -118,6 +118,12 @@ async function openSplit(): Promise<void> {
   if (!info) return;
   const { chosen } = info;
   const held = splitOf(info, chosen, state.book ?? {});
+  const { book, sheet } = chosen;
+  const whole = await qor
+    .splitPreview(book, sheet, held.column, { ...splitOptions(held), quote: null })
+    .catch(() => null);
+  const sign = partedAt(whole?.ok ? whole.pieces.map(([text = '']) => text) : [], held);
+  if (sign !== null) held[sign] = true;
   showBlock(areaOf(held.column) ?? info, chosen);
   tidy.open({ chosen, block: held.column, ...held });
   await previewAgain();

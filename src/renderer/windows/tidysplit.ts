@@ -29,10 +29,27 @@ export type Split = {
   preview: readonly (readonly string[])[] | null;
 } & { [S in Separator]: boolean };
 
-/**
- * Begins with the chosen cell's own column, and with the signs of this computer: where decimals have a comma, lists are parted
- * by semicolons.
- */
+/** A day with the time beside it, which a space does not part. */
+const MOMENT = /\d{1,4}([/.-])\d{1,2}\1\d{1,4} +\d{1,2}:\d\d(?::\d\d)?(?: ?[ap]m)?/gi;
+
+/** What parts most of some texts; null where nothing does. A sign that stands in a figure or a moment parts none. */
+export function partedAt(
+  texts: readonly string[],
+  { decimal, thousands }: { readonly decimal: string; readonly thousands: string },
+): Separator | null {
+  const [point, part] = [decimal, thousands].map(sign => sign.replace(/\W/, '\\$&'));
+  const figure = new RegExp(`(?<!\\d)(?:\\d{1,3}(?:${part}\\d{3})+(?!\\d)(?:${point}\\d+)?|\\d+${point}\\d+)`, 'g');
+  const written = texts.flatMap(text => text.trim().replace(MOMENT, '0').replace(figure, '0') || []);
+  const signs = [
+    ['tab', '\t'],
+    ['semicolon', ';'],
+    ['comma', ','],
+    ['space', ' '],
+  ] as const;
+  return signs.find(([, sign]) => written.filter(text => text.includes(sign)).length * 2 > written.length)?.[0] ?? null;
+}
+
+/** Begins with the chosen cell's own column, and with the signs of this computer. What `partedAt` finds comes later. */
 export function splitOf(
   { top, left, bottom, right }: BlockInfo,
   { active }: Pick<Chosen, 'active'>,
@@ -47,8 +64,8 @@ export function splitOf(
     by: 'separators',
     ...{
       tab: false,
-      semicolon: decimalComma,
-      comma: !decimalComma,
+      semicolon: false,
+      comma: false,
       space: false,
       other: '',
       runs: false,

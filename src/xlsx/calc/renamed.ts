@@ -6,7 +6,7 @@ import type { SheetKey } from '../formula/types.ts';
 import { functionsOf, newTextMemo } from './formulas.ts';
 import { CellGrid } from './grid.ts';
 import { fileFormulas, fileReaders, readsOf } from './readers.ts';
-import { readAnew, sheetOf } from './scan.ts';
+import { readAnew, SheetRead, sheetOf } from './scan.ts';
 import type { CalcFormula, CalcSheet, CalcState, SheetCell, TextMemo } from './types.ts';
 
 /** Takes over what was learnt before, but for the formulas that reach a changed name. */
@@ -48,7 +48,7 @@ function withFormulas(
   for (const formula of sheet.formulas.values()) {
     formulas.put(formula.row, formula.col, others.has(formula) ? anew(formula) : formula);
   }
-  return { ...sheet, formulas };
+  return new SheetRead(sheet, { formulas: () => formulas, transition: () => sheet.transition });
 }
 
 /** Each formula as if it had just been read; those with the same text share what is learnt of that again. */

@@ -44,28 +44,60 @@ function scan(state: CalcState, sheet: SheetKey): CalcSheet | null {
   const scanned = options.scanOf?.(part) ?? scanSheet(text);
   const hidden = new Set<number>();
   for (const row of scanned.rows) if (row.hidden) hidden.add(row.r);
+  const { values, rich } = storedValues(
+    text,
+    scanned.rows,
+    { ...options, date1904: state.book.date1904 },
+    state.unwritten.get(sheet) ?? [],
+  );
+  return new SheetRead(
+    { index: sheet, info, values, rich, hidden, merges: scanned.merges },
+    {
+      formulas: () => fileFormulas(sheet, options.formulasOf?.(part) ?? formulasIn(text).formulas),
+      transition: () => flagAttr(findTag(text, 'sheetPr', 0, scanned.data.start), 'transitionEvaluation'),
+    },
+  );
+}
 
-  let formulas: CellGrid<CalcFormula> | null = null;
-  let whatIfs: readonly CalcFormula[] | null = null;
-  return {
-    index: sheet,
-    info,
-    ...storedValues(
-      text,
-      scanned.rows,
-      { ...options, date1904: state.book.date1904 },
-      state.unwritten.get(sheet) ?? [],
-    ),
-    hidden,
-    merges: scanned.merges,
-    transition: flagAttr(findTag(text, 'sheetPr', 0, scanned.data.start), 'transitionEvaluation'),
-    get formulas() {
-      return (formulas ??= fileFormulas(sheet, options.formulasOf?.(part) ?? formulasIn(text).formulas));
-    },
-    get whatIfs() {
-      return (whatIfs ??= this.formulas.values().filter(formula => formula.t === 'dataTable'));
-    },
-  };
+type LateFacts = { readonly [Fact in 'formulas' | 'transition']: () => CalcSheet[Fact] };
+
+/**
+ * A sheet whose formulas are read when one is asked for. It is a class for the sake of memory: the engine holds on for a while
+ * to all that the getters of a record reach, though the record is gone, and these reach the sheet's whole text.
+ */
+export class SheetRead implements CalcSheet {
+  readonly index: CalcSheet['index'];
+  readonly info: CalcSheet['info'];
+  readonly values: CalcSheet['values'];
+  readonly rich: CalcSheet['rich'];
+  readonly hidden: CalcSheet['hidden'];
+  readonly merges: CalcSheet['merges'];
+  readonly #late: LateFacts;
+  #formulas: CalcSheet['formulas'] | null = null;
+  #whatIfs: CalcSheet['whatIfs'] | null = null;
+  #transition: boolean | null = null;
+
+  constructor(read: Omit<CalcSheet, keyof LateFacts | 'whatIfs'>, late: LateFacts) {
+    this.index = read.index;
+    this.info = read.info;
+    this.values = read.values;
+    this.rich = read.rich;
+    this.hidden = read.hidden;
+    this.merges = read.merges;
+    this.#late = late;
+  }
+
+  get formulas(): CalcSheet['formulas'] {
+    return (this.#formulas ??= this.#late.formulas());
+  }
+
+  get whatIfs(): CalcSheet['whatIfs'] {
+    return (this.#whatIfs ??= this.formulas.values().filter(formula => formula.t === 'dataTable'));
+  }
+
+  get transition(): boolean {
+    return (this.#transition ??= this.#late.transition());
+  }
 }
 
 /** What a sheet's cells hold, read when somebody asks for cells near them; `unwritten` are answers known otherwise. */
@@ -128,22 +160,10 @@ export function putValues(
 function scanOver(state: CalcState, sheet: SheetKey, live: LiveValues): CalcSheet | null {
   const info = state.sheets.find(each => each.index === sheet);
   if (info === undefined) return null;
-  let whole: CalcSheet | null = null;
-  const scanned = (): CalcSheet => (whole ??= scan(state, sheet)!);
-  return {
-    ...live,
-    index: sheet,
-    info,
-    get formulas() {
-      return scanned().formulas;
-    },
-    get whatIfs() {
-      return scanned().whatIfs;
-    },
-    get transition() {
-      return scanned().transition;
-    },
-  };
+  return new SheetRead(
+    { ...live, index: sheet, info },
+    { formulas: () => scan(state, sheet)!.formulas, transition: () => scan(state, sheet)!.transition },
+  );
 }
 
 function fileFormulas(sheet: SheetKey, found: readonly FormulaRecord[]): CellGrid<CalcFormula> {

@@ -49,6 +49,9 @@ const LANGUAGES: ReadonlyMap<number, string> = new Map([
   [0x2a, 'vi'],
 ]);
 
+/** Every language with names of its own, as a format's bracket may name it. */
+export const LANGUAGE_TAGS: readonly string[] = [...LANGUAGES.values()];
+
 /** Short names as Windows has them, where they are not those of the Unicode tables. */
 const SHORT: ReadonlyMap<string, { readonly months: string; readonly days: string }> = new Map([
   ['da', { months: 'jan feb mar apr maj jun jul aug sep okt nov dec', days: 'sø ma ti on to fr lø' }],

@@ -73,9 +73,10 @@ const casesOf = (cell: string, results: string) =>
 const cases = casesOf('B3', 'E9');
 const summary = {
   ...on('summary', {
-    list: { sheet: 0, ref: 'B2:D9' },
+    list: { sheet: 0, ref: 'B2:D9', table: null },
     table: { name: 'PivotTable1' },
     laid: { height: 3, width: 2 },
+    origin: { kind: 'made', laid: { height: 3, width: 2 } },
     corner: { row: 3, col: 1 },
   }),
   ...{ sheet: 1, ref: 'B2:D9' },
@@ -136,7 +137,7 @@ const MOVED: readonly (readonly [Hand, LineChange, Hand | null])[] = [
   ],
   [whatif, gone(rows(4, 2)), null],
   [cases, rows(3, 1), { now: casesOf('B4', 'E10').now }],
-  [summary, rows(4, 2), { ref: 'B2:D11', list: { sheet: 0, ref: 'B2:D11' } }],
+  [summary, rows(4, 2), { ref: 'B2:D11', list: { sheet: 0, ref: 'B2:D11', table: null } }],
   [{ ...summary, sheet: 0 }, cols(1, 2), { corner: { row: 3, col: 3 } }],
   [block('format'), rows(4, 2), { area: area(2, 2, 5, 3), ref: 'B2:C5' }],
   [block('format'), gone(cols(1, 2)), { area: area(2, 1, 3, 1), ref: 'A2:A3' }],

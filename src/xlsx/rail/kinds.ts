@@ -1,5 +1,5 @@
 /**
- * The kinds of entry: the key each is kept under, what taking it back does, what a change of it feeds, where it stands
+ * The kinds of entry: the key each is kept under, what taking it back does, what a change of it is about, where it stands
  * and what becomes of it with its cells. A new kind that leaves one of these out does not compile.
  */
 import type { NamePlace } from '../tools/types.ts';
@@ -7,10 +7,10 @@ import * as beside from './lines/placedbeside.ts';
 import { apart, ofSheet } from './lines/placedbeside.ts';
 import * as cells from './lines/placedcells.ts';
 import type {
+  About,
   CellKey,
   EntryKey,
   EntryOf,
-  Feed,
   KindFacts,
   Placed,
   PlaceKey,
@@ -70,7 +70,7 @@ type Given<E extends RailEntry> = Pick<KindFacts<E>, 'key'> & Placed<E> & Partia
 
 const fixed = <K extends RailKind>(facts: Given<EntryOf<K>>): KindFacts<EntryOf<K>> => ({
   undo: 'under',
-  feeds: ['rest'],
+  about: ['rest'],
   ordered: false,
   ...facts,
 });
@@ -89,10 +89,10 @@ const byCell =
   (entry: { readonly sheet: SheetKey; readonly ref: string }): EntryKey =>
     `${prefix}:${entry.sheet}:${entry.ref}`;
 
-const EVERYTHING: readonly Feed[] = ['values', 'looks', 'sheets', 'frame', 'rest'];
+const EVERYTHING: readonly About[] = ['values', 'looks', 'sheets', 'frame', 'rest'];
 
 export const KINDS: { readonly [K in RailKind]: KindFacts<EntryOf<K>> } = {
-  value: fixed<'value'>({ key: e => placeKey(e.part, e.row, e.col), feeds: ['values', 'looks'], ...cells.value }),
+  value: fixed<'value'>({ key: e => placeKey(e.part, e.row, e.col), about: ['values', 'looks'], ...cells.value }),
   back: fixed<'back'>({
     key: e => backKey(slotOf(e)),
     areas: e => factsOf(e.under).areas(e.under),
@@ -101,45 +101,45 @@ export const KINDS: { readonly [K in RailKind]: KindFacts<EntryOf<K>> } = {
     refuses: () => null,
     copied: () => null,
   }),
-  format: fixed<'format'>({ ...byId('f'), feeds: ['looks'], ...cells.format }),
+  format: fixed<'format'>({ ...byId('f'), about: ['looks'], ...cells.format }),
   width: fixed<'width'>({ key: e => `w:${e.sheet}:${e.col}`, ...cells.width }),
-  clear: fixed<'clear'>({ ...byId('c'), undo: 'members', feeds: ['values', 'looks'], ...cells.clear }),
+  clear: fixed<'clear'>({ ...byId('c'), undo: 'members', about: ['values', 'looks'], ...cells.clear }),
   paste: fixed<'paste'>({ ...byId('p'), undo: 'members', ...cells.paste }),
-  merge: fixed<'merge'>({ ...byId('m'), feeds: ['values', 'looks', 'rest'], ...cells.merge }),
-  unmerge: fixed<'unmerge'>({ ...byId('u'), feeds: ['values', 'looks', 'rest'], ...cells.unmerge }),
-  rows: fixed<'rows'>({ ...byId('r'), feeds: ['values', 'rest'], ...cells.heights }),
+  merge: fixed<'merge'>({ ...byId('m'), about: ['values', 'looks', 'rest'], ...cells.merge }),
+  unmerge: fixed<'unmerge'>({ ...byId('u'), about: ['values', 'looks', 'rest'], ...cells.unmerge }),
+  rows: fixed<'rows'>({ ...byId('r'), about: ['values', 'rest'], ...cells.heights }),
   cols: fixed<'cols'>({ ...byId('k'), ...cells.cols }),
-  outline: fixed<'outline'>({ ...byId('o'), feeds: ['values', 'rest'], ...cells.outline }),
-  sift: fixed<'sift'>({ key: e => `sf:${e.part}|${e.target ?? ''}`, feeds: ['values', 'rest'], ...beside.sift }),
-  table: fixed<'table'>({ key: e => `tb:${e.target}`, feeds: EVERYTHING, ...beside.table }),
+  outline: fixed<'outline'>({ ...byId('o'), about: ['values', 'rest'], ...cells.outline }),
+  sift: fixed<'sift'>({ key: e => `sf:${e.part}|${e.target ?? ''}`, about: ['values', 'rest'], ...beside.sift }),
+  table: fixed<'table'>({ key: e => `tb:${e.target}`, about: EVERYTHING, ...beside.table }),
   rules: fixed<'rules'>({ key: e => `ru:${e.part}`, ...beside.rules }),
   subtotals: fixed<'subtotals'>({ ...byId('st'), undo: 'own', ...beside.subtotals }),
-  shift: fixed<'shift'>({ ...byId('sh'), undo: 'own', feeds: EVERYTHING, ...cells.shift }),
+  shift: fixed<'shift'>({ ...byId('sh'), undo: 'own', about: EVERYTHING, ...cells.shift }),
   // Formulas add up runs of sheets in their order.
-  'sheet-order': fixed<'sheet-order'>({ key: () => 'so', feeds: ['sheets', 'values'], ...apart }),
-  'sheet-name': fixed<'sheet-name'>({ key: bySheet('sn'), feeds: ['sheets'], ...apart }),
+  'sheet-order': fixed<'sheet-order'>({ key: () => 'so', about: ['sheets', 'values'], ...apart }),
+  'sheet-name': fixed<'sheet-name'>({ key: bySheet('sn'), about: ['sheets'], ...apart }),
   'sheet-add': fixed<'sheet-add'>({
     key: bySheet('sa'),
     undo: 'own',
-    feeds: ['sheets', 'values', 'looks'],
+    about: ['sheets', 'values', 'looks'],
     ...apart,
   }),
   'sheet-delete': fixed<'sheet-delete'>({
     key: bySheet('sd'),
     undo: 'own',
-    feeds: ['sheets', 'values'],
+    about: ['sheets', 'values'],
     ...apart,
   }),
-  'sheet-state': fixed<'sheet-state'>({ key: bySheet('ss'), feeds: ['sheets'], ...apart }),
+  'sheet-state': fixed<'sheet-state'>({ key: bySheet('ss'), about: ['sheets'], ...apart }),
   together: fixed<'together'>({ ...byId('tg'), undo: 'own', ...apart }),
   vba: fixed<'vba'>({ ...byId('vba'), ...apart }),
   details: fixed<'details'>({ key: e => `dt:${e.field}`, ...apart }),
-  name: fixed<'name'>({ key: e => e.key, feeds: ['values', 'frame', 'rest'], ...beside.name }),
+  name: fixed<'name'>({ key: e => e.key, about: ['values', 'frame', 'rest'], ...beside.name }),
   calcmode: fixed<'calcmode'>({ key: () => 'cm', ...apart }),
-  day: fixed<'day'>({ key: () => 'dy', feeds: ['values', 'frame'], ...apart }),
+  day: fixed<'day'>({ key: () => 'dy', about: ['values', 'frame'], ...apart }),
   whatif: fixed<'whatif'>({
     key: e => `wi:${e.sheet}:${e.body.top}:${e.body.left}`,
-    feeds: ['values', 'looks'],
+    about: ['values', 'looks'],
     ...beside.whatif,
   }),
   scenarios: fixed<'scenarios'>({ key: bySheet('sc'), ...beside.scenarios }),
@@ -151,7 +151,7 @@ export const KINDS: { readonly [K in RailKind]: KindFacts<EntryOf<K>> } = {
   // A link's key has an address after a second colon, a lock's has none.
   lock: fixed<'lock'>({ key: bySheet('lk'), ...ofSheet }),
   'book-lock': fixed<'book-lock'>({ key: () => 'bl', ...apart }),
-  summary: fixed<'summary'>({ key: bySheet('sm'), feeds: EVERYTHING, ...beside.summary }),
+  summary: fixed<'summary'>({ key: e => `sm:${e.sheet}:${e.table.name}`, about: EVERYTHING, ...beside.summary }),
   // Zoomed step by step, it is one change.
   view: fixed<'view'>({ key: e => `${VIEW_KEYS[e.aspect]}:${e.part}`, undo: 'goes', ...beside.view }),
   paper: fixed<'paper'>({ key: e => `${PAPER_KEYS[e.aspect]}:${e.part}`, ...beside.paper }),

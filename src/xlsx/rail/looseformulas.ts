@@ -65,7 +65,8 @@ export function looseFormulas(rail: RailState): readonly LooseFormula[] {
     for (const area of series.flatMap(seriesAreas)) held.push({ where: 'chart', text: `${on}!${areaRef(area)}` });
   }
   for (const { list } of standing(rail, 'summary')) {
-    held.push({ where: 'pivot', text: `${writtenName(targetOf(rail, list.sheet).name)}!${list.ref}` });
+    if (list.table === null)
+      held.push({ where: 'pivot', text: `${writtenName(targetOf(rail, list.sheet).name)}!${list.ref}` });
   }
   return held;
 }

@@ -34,7 +34,9 @@ export function movedProblem(rail: RailState, change: readonly RailEntry[]): str
   const sheets = new Set(change.flatMap(entry => (entry.kind === 'sheet-add' && !entry.under ? entry.part : [])));
   const brought = moves.filter(({ part, fromSheet }) => fromSheet !== undefined && sheets.has(part));
   const own = new Set([leader.id, ...brought.map(changeOf)]);
-  for (const moved of [...change.filter(isMove), ...brought]) {
+  // With lines of its own a change goes back before all that was made on them since.
+  const isApart = !change.some(({ kind }) => kind === 'shift');
+  for (const moved of [...(isApart ? change.filter(isMove) : []), ...brought]) {
     const why = backProblem(rail, moved, own);
     if (why !== null) return why;
   }

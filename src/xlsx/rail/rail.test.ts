@@ -546,7 +546,7 @@ test('taking a change back never leaves a workbook without a sheet to show', () 
 
 // ---- State --------------------------------------------------------------------------------------------------------------------
 
-test('an answer is kept until something changes that feeds it, and a trial leaves no answer behind', () => {
+test('an answer is kept until something changes that it read, and a trial leaves no answer behind', () => {
   const rail = madeRail({ Data: { A1: 1 } });
   const { state } = rail;
   // These answers say how often they were made.

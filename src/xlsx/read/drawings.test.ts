@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { describe, test } from 'node:test';
-import { relsXml } from '../../../test/package.ts';
+import { LEADS_TO_BOOK, relsXml } from '../../../test/package.ts';
 import { sheetThings } from '../../../test/sheetthings.ts';
 import { chartPart, MAX_PICTURE, notesOf, pictureBytes, threadsOf } from './drawings.ts';
 import { readTheme } from './looks.ts';
@@ -306,11 +306,12 @@ test('an image is handed over, or refused in the sentence that stands in its pla
 
 test('notes and threads come with their authors', () => {
   const pkg = packageOf({
+    ...LEADS_TO_BOOK,
     'xl/worksheets/_rels/sheet1.xml.rels': relsXml([
       ['1', 'comments', '../comments1.xml'],
       ['2', 'http://schemas.microsoft.com/office/2017/10/relationships/threadedComment', '../threads.xml'],
     ]),
-    'xl/_rels/workbook.xml.rels': relsXml([
+    'xl/_rels/book.xml.rels': relsXml([
       ['p', 'http://schemas.microsoft.com/office/2017/10/relationships/person', 'persons.xml'],
     ]),
     'xl/comments1.xml': `<comments><authors><author>Ann</author><author/><author>tc={1}</author></authors><commentList>

@@ -41,7 +41,7 @@ import type {
   ThingGroup,
   ThreadHead,
 } from './types.ts';
-import { extensionOf, type PartSource, readRels, relatedPart } from './workbook.ts';
+import { extensionOf, mainPart, type PartSource, readRels, relatedPart } from './workbook.ts';
 
 /** The largest image handed to the page, in bytes. */
 export const MAX_PICTURE = 15 * 1024 * 1024;
@@ -426,7 +426,7 @@ export function notesOf(pkg: PartSource, sheetEntry: string): SheetNote[] {
 export function threadsOf(pkg: PartSource, sheetEntry: string): ThreadHead[] {
   const part = relatedPart(pkg, readRels(pkg, sheetEntry), 'threadedComment');
   if (part === null) return [];
-  const persons = partText(pkg, relatedPart(pkg, readRels(pkg, 'xl/workbook.xml'), '/person'));
+  const persons = partText(pkg, relatedPart(pkg, readRels(pkg, mainPart(pkg) ?? ''), '/person'));
   const names = new Map(personsIn(persons).map(person => [person.id, person.displayName]));
   return threadsIn(partText(pkg, part)).map(({ ref, row, col, personId, words, replies, done }) => ({
     ref,

@@ -157,15 +157,18 @@ export function joined(pieces: readonly string[]): string {
   const encoding = wide ? 'utf16le' : 'latin1';
   const bytes = Buffer.allocUnsafeSlow(wide ? 2 * length : length);
   let at = 0;
-  // Of very many short ones each would be a call of its own.
+  const write = (text: string): void => void (at += bytes.write(text, at, encoding));
+  // Of very many short ones each would be a call of its own; a long one added to another would be copied for it.
   let some = '';
   for (const piece of pieces) {
-    some += piece;
-    if (some.length < TOGETHER) continue;
-    at += bytes.write(some, at, encoding);
-    some = '';
+    if (some.length + piece.length < TOGETHER) some += piece;
+    else {
+      write(some);
+      write(piece);
+      some = '';
+    }
   }
-  bytes.write(some, at, encoding);
+  write(some);
   return readOnce(bytes, encoding);
 }
 

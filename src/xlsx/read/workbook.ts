@@ -128,9 +128,8 @@ export function openWorkbook(
     return refused(isLocked(bytes) ? 'LOCKED' : 'OLE_COMPOUND_FILE');
   }
 
-  const main = [...readRels(pkg, '').values()].find(rel => !rel.external && rel.type.endsWith('/officeDocument'));
-  if (main === undefined || !pkg.has(main.target)) return refused('NO_MAIN_PART');
-  const workbookPart = main.target;
+  const workbookPart = mainPart(pkg);
+  if (workbookPart === null) return refused('NO_MAIN_PART');
 
   const type = contentTypeOf(pkg, workbookPart) ?? '';
   const known = MAIN_TYPES.get(type);
@@ -189,6 +188,13 @@ function frontOf(sheets: readonly BookSheet[], active: number): number {
     sheets.findIndex(sheet => sheet.state === 'visible'),
   );
 }
+
+/** The part that a workbook is kept in, whatever it is called. */
+export const mainPart = (pkg: PartSource): string | null => relatedPart(pkg, readRels(pkg, ''), '/officeDocument');
+
+/** Whether a workbook has macro code. One of the kind that can hold it may have none. */
+export const hasMacros = (pkg: PartSource, workbookPart: string): boolean =>
+  [...readRels(pkg, workbookPart).values()].some(({ type }) => type.endsWith('/vbaProject'));
 
 // ---- Names, relationships and content types -------------------------------------------------------------------------
 

@@ -3,7 +3,7 @@
  * list of sheets as it now stands.
  */
 import { withoutMode } from '../calc/calcmode.ts';
-import { standing } from '../rail/state.ts';
+import { summariesMade } from '../rail/laidsheets.ts';
 import type { SheetInfo } from '../rail/types/state.ts';
 import { attr, decodeText, findTag, findTags, numberAttr, prefixedAttr, readTag } from '../read/tags.ts';
 import type { TagRecord } from '../read/types.ts';
@@ -19,11 +19,13 @@ import {
   CHART_FORMULAS,
   CHART_TYPE,
   cutOut,
+  DRAWING_TYPES,
   elementsOf,
   endOf,
   type Found,
   formulaTexts,
   innerOf,
+  linkTexts,
   NEWER_CHART_TYPE,
   PIVOT_CACHE_TYPE,
   type Span,
@@ -194,7 +196,7 @@ function frontProblems({ rail, now, front }: BookCheck, book: BookTexts): string
     problems.push('its window settings changed in more than which sheet is in front');
   }
   const active = numberAttr(got, 'activeTab') ?? 0;
-  const summary = standing(rail, 'summary').at(-1);
+  const summary = summariesMade(rail).at(-1);
   const made = summary === undefined ? -1 : now.findIndex(sheet => sheet.part === summary.part && shows(sheet));
   if (made >= 0) {
     if (active !== made) problems.push("the sheet in front is not the summary table's, made last");
@@ -337,11 +339,14 @@ const LISTS: Naming = {
   renamed: (was, now, map) => now === (map.get(was.toUpperCase()) ?? was),
 };
 
-const NAMINGS: ReadonlyMap<string | null, readonly Naming[]> = new Map([
+const SHAPES: Naming = { places: linkTexts, renamed: renamedFormula };
+
+const NAMINGS: ReadonlyMap<string | null, readonly Naming[]> = new Map<string | null, readonly Naming[]>([
   [CHART_TYPE, [formulasNaming(CHART_FORMULAS), PIVOT_OF_CHART]],
   [NEWER_CHART_TYPE, [formulasNaming(['f'])]],
   [TABLE_TYPE, [formulasNaming(['calculatedColumnFormula', 'totalsRowFormula'])]],
   [PIVOT_CACHE_TYPE, [LISTS]],
+  ...Array.from(DRAWING_TYPES, type => [type, [SHAPES]] as const),
 ]);
 
 /** Every chart and table, changed or not: one that still names a sheet by its old name reads nothing any more. */
@@ -349,7 +354,8 @@ function renameProblems({ map, before, after, typeOf, claims }: BookCheck): stri
   if (map.size === 0) return [];
   return after.names().flatMap(part => {
     const namings = before.has(part) ? NAMINGS.get(typeOf(part)) : undefined;
-    if (namings === undefined) return [];
+    // Where things were put elsewhere, each is read back by itself.
+    if (namings === undefined || (namings.includes(SHAPES) && claims.changes.has(part))) return [];
     const sideOf = (side: Side): { readonly held: readonly (readonly Found[])[]; readonly rest: string } => {
       const text = stripped(claims, side, part);
       const held = namings.map(({ places }) => places(text));

@@ -5,7 +5,7 @@
 import { OpcPackage } from '../../hearthkit/package.ts';
 import { textOf } from '../read/parts.ts';
 import { attr, findTag, findTags, findTagsAmong } from '../read/tags.ts';
-import { contentTypesOf, type PartSource, readRels, relatedPart, relsFor } from '../read/workbook.ts';
+import { contentTypesOf, mainPart, readRels, relsFor } from '../read/workbook.ts';
 import { endOf, innerOf } from '../write/elements.ts';
 import { typesWith, withRelationships } from '../write/packagelists.ts';
 import { attrValueSpan, spliced, tagWithAttr } from '../write/splice.ts';
@@ -68,10 +68,6 @@ const REFUSALS = {
 
 type WithoutMacros = { readonly ok: true; readonly bytes: Uint8Array } | { readonly ok: false; readonly why: string };
 
-/** Whether a workbook has macro code. One of the kind that can hold it may have none. */
-export const hasMacros = (pkg: PartSource, workbookPart: string): boolean =>
-  [...readRels(pkg, workbookPart).values()].some(({ type }) => type.endsWith('/vbaProject'));
-
 const refused = (why: string): WithoutMacros => ({ ok: false, why });
 
 /** What ties a workbook to macro code beside its project. */
@@ -79,7 +75,7 @@ const MACRO_KINDS = /\/(?:xlMacrosheet|xlIntlMacrosheet|dialogsheet|activeXContr
 
 export function asWorkbookWithoutMacros(bytes: Uint8Array): WithoutMacros {
   const pkg = OpcPackage.open(bytes);
-  const book = relatedPart(pkg, readRels(pkg, ''), '/officeDocument');
+  const book = mainPart(pkg);
   if (book === null) throw new Error('convert: a package without a workbook');
   const rels = [...readRels(pkg, book)];
   if (rels.some(([, { type }]) => MACRO_KINDS.test(type))) return refused(REFUSALS.others);

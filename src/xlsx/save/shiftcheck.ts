@@ -13,6 +13,7 @@ import {
   columnPlaces,
   commentPlaces,
   cornerPlaces,
+  linkPlaces,
   linkProblems,
   listPlaces,
   notePlaces,
@@ -22,7 +23,7 @@ import { type NamedSheet, shiftedSheetProblems } from './shiftedsheet.ts';
 import { formulaPlaces } from './shiftformula.ts';
 import { linesWords, type Moves, movesOf } from './shiftmoves.ts';
 import { differences, gone, type Place, refPlaces } from './shiftread.ts';
-import { CHART_FORMULAS, CHART_TYPE, endOf, PIVOT_CACHE_TYPE, TABLE_TYPE, TYPES } from './text.ts';
+import { CHART_FORMULAS, CHART_TYPE, DRAWING_TYPES, endOf, PIVOT_CACHE_TYPE, TABLE_TYPE, TYPES } from './text.ts';
 import type { LinesCheck, ReadBack } from './types.ts';
 
 /** A part of a changed sheet's own: what kind of relationship names it, and the sheet. */
@@ -78,6 +79,7 @@ class BookLines {
       owned !== undefined ||
       [this.#chain, book.workbookPart].includes(part) ||
       type === CHART_TYPE ||
+      DRAWING_TYPES.has(type) ||
       type === PIVOT_CACHE_TYPE ||
       type === TABLE_TYPE;
     if (!reached && untouched(part)) return [];
@@ -161,9 +163,10 @@ class BookLines {
         changed: `${part}: a note changed in more than where it is`,
       };
     }
-    if (owned?.type.endsWith('/drawing')) {
+    if (owned?.type.endsWith('/drawing') || DRAWING_TYPES.has(type)) {
+      const corners = owned ? cornerPlaces(part, text, this.#moves.linesOf(owned.sheet)) : [];
       return {
-        places: cornerPlaces(part, text, this.#moves.linesOf(owned.sheet)),
+        places: [...corners, ...linkPlaces(part, text, this.#moves.readsOf(owned?.sheet ?? null))],
         changed: `${part} changed in more than where its pictures and shapes are`,
       };
     }

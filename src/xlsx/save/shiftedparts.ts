@@ -126,6 +126,18 @@ export function cornerPlaces(part: string, text: string, lines: SheetLines): rea
   );
 }
 
+/** The cells whose texts shapes show. */
+export const linkPlaces = (part: string, text: string, reads: Reads): readonly Place[] =>
+  findTags(text, 'sp').flatMap(shape =>
+    valuePlace(
+      text,
+      shape,
+      'textlink',
+      (now, was) => movedFormula(inPlace(was), inPlace(now), reads),
+      `${part}: a shape does not show the cell it did`,
+    ),
+  );
+
 // ---- Tables -----------------------------------------------------------------------------------------------------------------
 
 const TABLE_BLOCKS: ReadonlySet<string> = new Set(['table', 'sortState', 'sortCondition']);

@@ -20,10 +20,18 @@ export const WORKSHEET_RELS: ReadonlySet<string> = new Set([
 export const WORKSHEET_TYPE = 'application/vnd.openxmlformats-officedocument.spreadsheetml.worksheet+xml';
 export const CHART_TYPE = 'application/vnd.openxmlformats-officedocument.drawingml.chart+xml';
 export const NEWER_CHART_TYPE = 'application/vnd.ms-office.chartex+xml';
+/** The drawings of sheets and of charts. */
+export const DRAWING_TYPES: ReadonlySet<string | null> = new Set([
+  'application/vnd.openxmlformats-officedocument.drawing+xml',
+  'application/vnd.openxmlformats-officedocument.drawingml.chartshapes+xml',
+]);
 export const TABLE_TYPE = 'application/vnd.openxmlformats-officedocument.spreadsheetml.table+xml';
 export const PIVOT_CACHE_TYPE = 'application/vnd.openxmlformats-officedocument.spreadsheetml.pivotCacheDefinition+xml';
 /** What names sheets, and columns of tables, beside the workbook part and the sheets. */
-export const NAMING: ReadonlySet<string | null> = new Set([CHART_TYPE, NEWER_CHART_TYPE, TABLE_TYPE, PIVOT_CACHE_TYPE]);
+export const NAMING: ReadonlySet<string | null> = new Set([
+  ...[CHART_TYPE, NEWER_CHART_TYPE, TABLE_TYPE, PIVOT_CACHE_TYPE],
+  ...DRAWING_TYPES,
+]);
 
 /** The elements of a chart that hold one: `sqref` has all cells of a series of which some are filtered out. */
 export const CHART_FORMULAS = ['f', 'sqref'];
@@ -174,6 +182,13 @@ export function formulaTexts(text: string, locals: Iterable<string>, from = 0, t
   }
   return found;
 }
+
+/** The cells whose texts the shapes of a drawing show, each with the whole attribute that names one. */
+export const linkTexts = (text: string): Found[] =>
+  findTags(text, 'sp').flatMap(shape => {
+    const span = attributeSpan(text, shape, 'textlink');
+    return span === null ? [] : [{ start: span[0], end: span[1], text: attr(shape, 'textlink') ?? '' }];
+  });
 
 /** One cell of the calculation chain. Its sheet is its own, or that of the entry before; null before the first named. */
 export type ChainEntry = Found & { readonly sheet: number | null; readonly ref: string };

@@ -198,15 +198,15 @@ test('words among figures may stand beside what is shown, and are written down a
   ]);
 });
 
-test('columns are as wide as the widest cell, its button and its indent', () => {
+test('columns are as wide as the widest cell, its arrow and its indent', () => {
   const fields = fieldsIn(LIST);
   const px = (text: string, bold: boolean) => text.length * 10 + (bold ? 1 : 0);
   const widths = (request: SummaryRequest) =>
     widthsOf(layoutOf(fields, request), { px, digit: 10, dpr: 1.5 }).map(({ width }) => width);
   const value = { field: 2, count: false };
   assert.deepEqual(widths({ down: [0], across: [], value }), [12.59765625, 12.09765625]);
-  // The corner's caption is wider, and does not count.
-  assert.equal(widths({ down: [0], across: [1], value })[0], 12.59765625);
+  // What is counted stands in the corner, without an arrow.
+  assert.equal(widths({ down: [0], across: [1], value: { field: 2, count: true } })[0], 14.09765625);
 });
 
 test('cache, records and table name items by their places in the list', () => {

@@ -10,8 +10,9 @@ import { relationshipId } from '../write/namespaces.ts';
 import { topLevelFrom } from '../write/sheetxml.ts';
 import { attrsMarkup, escapeAttr, numberText, prefixOf, withColon } from '../write/splice.ts';
 import { pivotRecord } from '../write/summarysheet.ts';
+import type { Attribute } from '../write/types.ts';
 import { areaOfTable, itemKey } from './summary.ts';
-import type { SummaryField, SummaryRequest, SummaryTable } from './types.ts';
+import type { SummaryField, SummaryRequest, SummarySource, SummaryTable } from './types.ts';
 
 const OFFICE_RELS = 'http://schemas.openxmlformats.org/officeDocument/2006/relationships';
 export const CACHE_REL = `${OFFICE_RELS}/pivotCacheDefinition`;
@@ -40,7 +41,7 @@ type Items = readonly (string | null)[];
 // ---- The cache ----------------------------------------------------------------------------------------------------------
 
 type CacheFacts = {
-  readonly source: { readonly sheet: string; readonly ref: string };
+  readonly source: SummarySource;
   readonly fields: readonly SummaryField[];
   readonly axes: Axes;
   /** Who made the table, and when as a date serial's text. */
@@ -93,11 +94,18 @@ export function cachePart({ source, fields, axes, user, date, uid }: CacheFacts)
   const made = fields.map((field, at) => {
     return `<cacheField name="${escapeAttr(field.name)}" numFmtId="${field.format ?? 0}">${sharedItems(field, axes.get(at))}</cacheField>`;
   });
+  const named: readonly Attribute[] =
+    'table' in source
+      ? [['name', source.table]]
+      : [
+          ['ref', source.ref],
+          ['sheet', source.sheet],
+        ];
   return [
     `${HEAD}<pivotCacheDefinition ${MAIN} xmlns:r="${OFFICE_RELS}" ${REVISED} r:id="rId1"`,
     ` refreshedBy="${escapeAttr(user)}" refreshedDate="${date}" createdVersion="${VERSION}" refreshedVersion="${VERSION}"`,
     ` minRefreshableVersion="${OLDEST}" recordCount="${fields[0]?.values.length ?? 0}" xr:uid="${uid}">`,
-    `<cacheSource type="worksheet"><worksheetSource ref="${source.ref}"${attrsMarkup([['sheet', source.sheet]])}/></cacheSource>`,
+    `<cacheSource type="worksheet"><worksheetSource${attrsMarkup(named)}/></cacheSource>`,
     `<cacheFields count="${fields.length}">${made.join('')}</cacheFields>`,
     `<extLst><ext uri="{725AE2AE-9491-48be-B2B4-4EB974FC3084}" ${X14}><x14:pivotCacheDefinition/></ext></extLst>`,
     '</pivotCacheDefinition>',

@@ -137,8 +137,8 @@ export type SummaryCell = {
   readonly v: string | number;
   readonly look: SummaryCellLook | null;
   readonly bold: boolean;
-  /** It counts when its column is fitted. */
-  readonly fitted: boolean;
+  /** It has an arrow to choose by, which takes room beside its text. */
+  readonly arrow: boolean;
 };
 
 /** A summary table laid out. */
@@ -158,13 +158,24 @@ export type SummaryTable = {
   readonly top: number;
 };
 
+/** For fields down and across, their words in the order in which a table shows them, null for what is empty. */
+export type SummaryOrder = ReadonlyMap<number, readonly (string | null)[]>;
+
+/** How a file names a table's list: by its cells, or by the table that it is all of. */
+export type SummarySource = { readonly sheet: string; readonly ref: string } | { readonly table: string };
+
 /** A table where its first cell stands. */
-export type PlacedSummary = { readonly corner: CellPlace; readonly laid: SummaryTable };
+export type PlacedSummary = {
+  readonly corner: CellPlace;
+  readonly laid: Pick<SummaryTable, 'height' | 'width'>;
+};
 
 /** The list a summary table is made from. */
 export type SummaryList = {
   readonly sheet: SheetKey;
   readonly name: string;
   readonly ref: string;
+  /** The table that it is all of, by its name: rows and columns that this takes in are in the list too. */
+  readonly table: string | null;
   readonly fields: readonly SummaryField[];
 };

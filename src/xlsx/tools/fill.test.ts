@@ -23,7 +23,13 @@ const filling = (start: Start): FillValue => {
 };
 
 /** Goes on down from row 11, or up from it. */
-function filled(starts: readonly Start[], count: number, lone: Lone = 'copy', way: 1 | -1 = 1): unknown[] {
+function filled(
+  starts: readonly Start[],
+  count: number,
+  lone: Lone = 'copy',
+  way: 1 | -1 = 1,
+  turned = false,
+): unknown[] {
   const cells = starts.map((start, i): FillStart => {
     const shows = (kind: string): boolean => typeof start === 'object' && start !== null && kind in start;
     const months = shows('months');
@@ -37,7 +43,9 @@ function filled(starts: readonly Start[], count: number, lone: Lone = 'copy', wa
     };
   });
   const at = (i: number) => ({ row: 10 + way * (starts.length + 1 + i), col: 2 });
-  return extendLine(cells, count, at, { lone }).map(({ value }) => (value.kind === 'f' ? `=${value.text}` : value.v));
+  return extendLine(cells, count, at, { lone, turned }).map(({ value }) =>
+    value.kind === 'f' ? `=${value.text}` : value.v,
+  );
 }
 
 /** 15 January 2026. */
@@ -115,6 +123,26 @@ test('a block dragged by its corner goes on as Excel takes it on', () => {
   for (const [starts, expected] of cases) {
     assert.deepEqual(filled(starts, expected.length), expected, JSON.stringify(starts));
   }
+});
+
+test('with Ctrl a number counts up, and what counts on by itself is copied', () => {
+  const cases: readonly (readonly [starts: readonly Start[], expected: readonly unknown[]])[] = [
+    [[1], [2, 3, 4]],
+    [['Item 1'], ['Item 1', 'Item 1']],
+    [[{ date: JANUARY }], [JANUARY, JANUARY]],
+    [[{ months: JANUARY }], [JANUARY]],
+    [[{ time: 0.5 }], [0.5]],
+    [
+      [1, 2],
+      [1, 2, 1],
+    ],
+    [['Mon'], ['Mon']],
+    [[{ f: 'A1' }], ['=A2', '=A3']],
+  ];
+  for (const [starts, expected] of cases) {
+    assert.deepEqual(filled(starts, expected.length, 'copy', 1, true), expected, JSON.stringify(starts));
+  }
+  assert.deepEqual(filled([5], 2, 'copy', -1, true), [4, 3]);
 });
 
 test('days are counted from where the workbook begins', () => {

@@ -37,6 +37,8 @@ export type Lone = 'copy' | 'step' | 'same';
 
 type FillOptions = {
   readonly lone?: Lone;
+  /** As with Ctrl held: a number that would be copied counts up, and everything else is copied. */
+  readonly turned?: boolean;
   /** The workbook counts its days from 1904. */
   readonly date1904?: boolean;
   /** The columns of a table, by its name in small letters. */
@@ -48,14 +50,20 @@ export function extendLine(
   starts: readonly FillStart[],
   count: number,
   at: (i: number) => CellPlace,
-  { lone = 'copy', date1904 = false, columnsOf }: FillOptions = {},
+  { lone: usual = 'copy', turned = false, date1904 = false, columnsOf }: FillOptions = {},
 ): readonly FilledCell[] {
   const since = date1904 ? DAYS_TO_1904 : 0;
+  const lone = turned ? turnedOf(starts, usual) : usual;
   const next = lone === 'same' || count < 1 ? null : seriesOf(starts, lone, wayOf(starts[0], at), since);
   return Array.from({ length: Math.max(0, count) }, (_, i) => {
     const from = i % starts.length;
     return { value: next?.(i) ?? copied(starts[from] as FillStart, at(i), columnsOf), from };
   });
+}
+
+function turnedOf([start, ...more]: readonly FillStart[], lone: Lone): Lone {
+  const isCopied = more.length === 0 && lone !== 'step' && start?.value.kind === 'n' && !start.date && !start.time;
+  return isCopied ? 'step' : 'same';
 }
 
 /** A lone start counts down where it is dragged up or to the left. */

@@ -4,7 +4,7 @@ import { scanSheet } from '../read/sheet.ts';
 import { NumbersPut } from './numberrows.ts';
 import { replaySheet, rowsWritten } from './sheet.ts';
 import { applySplices } from './splice.ts';
-import type { ReplayEdit } from './types.ts';
+import type { ReplayEdit, WrittenRows } from './types.ts';
 
 const sheet = (...rows: readonly string[]): string =>
   `<worksheet><sheetData>${rows.map((cells, at) => `<row r="${at + 1}">${cells}</row>`).join('')}</sheetData></worksheet>`;
@@ -56,18 +56,33 @@ test('rows that stay with their numbers while others move are not written again'
       Array.from({ length: 100 }, (_, at) => ({ row: row + at, col: 1, ...typed(1000 + row + at) }) as ReplayEdit),
     );
   const first = numbers(1, 101, 201, 301);
-  const before = rowsWritten(rows(400), scanSheet(rows(400)), first)!;
-  const cases: readonly (readonly [string, string, readonly ReplayEdit[], number])[] = [
-    ['nothing is new', rows(400), first, 4],
+  type More = Pick<WrittenRows['put'], 'restyled' | 'attrs'>;
+  const nothing: More = { restyled: new Map(), attrs: new Map() };
+  const bold: More = { ...nothing, restyled: new Map([[3, { cols: [2], formats: [1] }]]) };
+  const hidden: More = { ...nothing, attrs: new Map([[399, new Map([['hidden', '1']])]]) };
+  const write = (
+    text: string,
+    edits: readonly ReplayEdit[],
+    { restyled, attrs }: More,
+    was: WrittenRows | null = null,
+  ) => rowsWritten(text, scanSheet(text), edits, null, [], restyled, attrs, was)!;
+  const plain = rows(400);
+  const cases: readonly (readonly [string, string, readonly ReplayEdit[], number, More?, More?])[] = [
+    ['nothing is new', plain, first, 4],
     ['another text further down', rows(400, '<c r="B251"/>'), first, 3],
-    ['another number', rows(400), [...first.slice(1), { row: 1, col: 1, ...typed(3) } as ReplayEdit], 3],
-    ['another format', rows(400), first.with(399, { row: 400, col: 1, ...typed(1400, 1) } as ReplayEdit), 3],
-    ['one number less', rows(400), first.slice(0, -1), 3],
-    ['a number in a row that is new', rows(400), [...first, { row: 401, col: 1, ...typed(3) } as ReplayEdit], 4],
+    ['another number', plain, [...first.slice(1), { row: 1, col: 1, ...typed(3) } as ReplayEdit], 3],
+    ['another format', plain, first.with(399, { row: 400, col: 1, ...typed(1400, 1) } as ReplayEdit), 3],
+    ['one number less', plain, first.slice(0, -1), 3],
+    ['a number in a row that is new', plain, [...first, { row: 401, col: 1, ...typed(3) } as ReplayEdit], 4],
+    ['a look', plain, first, 3, nothing, bold],
+    ['a look taken back', plain, first, 3, bold],
+    ['a hidden row', plain, first, 3, nothing, hidden],
+    ['a row shown again, and a look', plain, first, 2, hidden, bold],
   ];
-  for (const [what, text, edits, stay] of cases) {
-    const now = rowsWritten(text, scanSheet(text), edits, null, [], new Map(), new Map(), before)!;
-    const alone = rowsWritten(text, scanSheet(text), edits)!;
+  for (const [what, text, edits, stay, was = nothing, is = nothing] of cases) {
+    const before = write(plain, first, was);
+    const now = write(text, edits, is, before);
+    const alone = write(text, edits, is);
     assert.equal(applySplices(text, now.spans, what), applySplices(text, alone.spans, what), what);
     assert.deepEqual(now.added, alone.added, what);
     const had = new Set(before.spans.map(({ rows }) => rows));

@@ -108,15 +108,15 @@ function editOf(sign: number, v: number): ReplayEdit {
 }
 
 /**
- * The spans that change in some of the rows. `apart` are rows in which more changes, and takes those that have to be read:
- * their numbers are answered as edits.
+ * The spans that change in some of the rows. `apart` are rows in which more changes: the numbers of these, and of rows that
+ * have to be read, are answered as edits, and are none among the others any more.
  */
 export function numbersWritten(
   text: string,
   scan: ScannedSheet,
   numbers: PlacedNumbers,
   stretches: readonly (readonly [from: number, to: number])[],
-  apart: Set<number>,
+  apart: ReadonlySet<number>,
 ): { readonly splices: Splice[]; readonly left: ReplayEdit[] } {
   const splices: Splice[] = [];
   const left: ReplayEdit[] = [];
@@ -133,9 +133,11 @@ export function numbersWritten(
         const before = splices.length;
         if (row !== null && numbersPut(text, row, numbers, at, end, splices)) continue;
         splices.length = before;
-        apart.add(number);
       }
-      for (; at < end; at += 2) if (!Number.isNaN(numbers[at + 1])) left.push(editOf(numbers[at]!, numbers[at + 1]!));
+      for (; at < end; at += 2) {
+        if (!Number.isNaN(numbers[at + 1])) left.push(editOf(numbers[at]!, numbers[at + 1]!));
+        numbers[at + 1] = Number.NaN;
+      }
     }
   }
   return { splices, left };

@@ -55,7 +55,7 @@ export function onTheSheet(area: Area): boolean {
 
 /**
  * A plain formula as a cell so many rows and columns away reads it; null for any other, and where a reference would leave the
- * sheet.
+ * sheet or begin at what was its last corner.
  */
 export function plainTranslated(text: string, dr: number, dc: number): FormulaRewrite | null {
   let off = false;
@@ -66,33 +66,46 @@ export function plainTranslated(text: string, dr: number, dc: number): FormulaRe
       bottom: to.row + (to.rowFixed ? 0 : dr),
       right: to.col + (to.colFixed ? 0 : dc),
     };
-    off ||= !onTheSheet(area);
+    off ||= !onTheSheet(area) || area.top > area.bottom || area.left > area.right;
     return area;
   });
   return off ? null : now;
 }
 
 /**
- * A plain formula as all cells of a column read it: its text in pieces, and after each but the last how many rows below the
+ * A plain formula as the cells of a column read it: its text in pieces, and after each but the last how many rows below the
  * cell the one lies that is named there.
  */
-export type ColumnFormula = { readonly pieces: readonly string[]; readonly rows: readonly number[] };
+export type ColumnFormula = {
+  readonly pieces: readonly string[];
+  readonly rows: readonly number[];
+  /** The cells of other rows read it in other words: it would leave the sheet, or begin at what was its last corner. */
+  readonly first: number;
+  readonly last: number;
+};
 
 /** Null for a formula that is not plain. */
 export function columnFormula(text: string, row: number): ColumnFormula | null {
   const pieces: string[] = [];
   const rows: number[] = [];
   let copied = 0;
+  let [first, last] = [1, MAX_ROW];
   const open = (corner: Corner): void => {
     if (corner.rowFixed) return;
+    const below = corner.row - row;
     pieces.push(text.slice(copied, corner.end - String(corner.row).length));
-    rows.push(corner.row - row);
+    rows.push(below);
+    [first, last] = [Math.max(first, 1 - below), Math.min(last, MAX_ROW - below)];
     copied = corner.end;
   };
   plain.begin(text);
   while (plain.next()) {
-    open(plain.from);
-    if (plain.block) open(plain.to);
+    const { from, to, block } = plain;
+    open(from);
+    if (!block) continue;
+    open(to);
+    if (from.rowFixed && !to.rowFixed) first = Math.max(first, from.row - to.row + row);
+    if (to.rowFixed && !from.rowFixed) last = Math.min(last, to.row - from.row + row);
   }
-  return plain.odd ? null : { pieces: [...pieces, text.slice(copied)], rows };
+  return plain.odd ? null : { pieces: [...pieces, text.slice(copied)], rows, first, last };
 }

@@ -51,6 +51,16 @@ test('a formula is read from another cell, and with rows and columns swapped', (
   assert.equal(moved('Data!A1+B2', -1, 0), 'Data!#REF!+B1');
   // One edge fixed, the other moved off the sheet.
   assert.equal(moved('SUM(A$5:A2)', -3, 0), 'SUM(#REF!)');
+  // A fixed edge that the other one passes is the first from then on, and the last again on the way back.
+  for (const [text, dr, dc, now] of [
+    ['SUM(A1:A$3)', 3, 0, 'SUM(A$3:A4)'],
+    ['SUM($B5:C$9)', 7, 2, 'SUM($B$9:E12)'],
+    ['SUM(Two!A$1:$C2)', 0, 5, 'SUM(Two!$C$1:F2)'],
+    ['SUM(1:$3)+SUM(A:$C)', 3, 3, 'SUM($3:4)+SUM($C:D)'],
+  ] as const) {
+    assert.equal(moved(text, dr, dc), now);
+    assert.equal(moved(now, -dr, -dc), text);
+  }
 
   const from = { row: 2, col: 3 };
   const to = { row: 42, col: 12 };

@@ -143,7 +143,22 @@ export function writeRef(area: Written): string {
 
 const REF_ERROR = '#REF!';
 
-const written = (area: Written): string => (onTheSheet(area) ? writeRef(area) : REF_ERROR);
+/** Written from its first corner to its last, as Excel does, whichever of its edges the "$" marks have held back. */
+function written(area: Written): string {
+  if (!onTheSheet(area)) return REF_ERROR;
+  const { top, left, bottom, right, abs } = area;
+  const [rows, cols] = [top > bottom, left > right];
+  if (!rows && !cols) return writeRef(area);
+  return writeRef({
+    ...area,
+    ...(rows ? { top: bottom, bottom: top } : {}),
+    ...(cols ? { left: right, right: left } : {}),
+    abs: {
+      ...(rows ? { top: abs.bottom, bottom: abs.top } : { top: abs.top, bottom: abs.bottom }),
+      ...(cols ? { left: abs.right, right: abs.left } : { left: abs.left, right: abs.right }),
+    },
+  });
+}
 
 // ---- Rewriting a formula ----
 
@@ -302,16 +317,11 @@ export function transposeFormula(
     const { abs } = ref;
     const a = swapped({ row: ref.top, col: ref.left, rowFixed: abs.top, colFixed: abs.left });
     const b = swapped({ row: ref.bottom, col: ref.right, rowFixed: abs.bottom, colFixed: abs.right });
-    const [upper, lower] = a.row <= b.row ? [a, b] : [b, a];
-    const [nearer, farther] = a.col <= b.col ? [a, b] : [b, a];
     return {
       text: written({
         ...ref,
-        top: upper.row,
-        bottom: lower.row,
-        left: nearer.col,
-        right: farther.col,
-        abs: { top: upper.rowFixed, bottom: lower.rowFixed, left: nearer.colFixed, right: farther.colFixed },
+        ...{ top: a.row, bottom: b.row, left: a.col, right: b.col },
+        abs: { top: a.rowFixed, bottom: b.rowFixed, left: a.colFixed, right: b.colFixed },
       }),
     };
   });

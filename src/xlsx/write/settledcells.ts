@@ -7,7 +7,7 @@ import { applySplices } from '../read/parts.ts';
 import { rowLike } from '../read/rows.ts';
 import { colName } from '../read/sheet.ts';
 import type { Area, RowEntry, ScannedSheet, Splice } from '../read/types.ts';
-import { cellRef, MAX_ROW } from '../read/view.ts';
+import { cellRef } from '../read/view.ts';
 import { cellMarkup, isBareFormula } from './cell.ts';
 import { dimensionSplice, rowAt } from './place.ts';
 import { type ColumnFormula, columnFormula } from './plainrefs.ts';
@@ -186,15 +186,10 @@ type Written = {
   readonly letters: string;
   /** Null for one that says more than its text, or is not plain. */
   readonly plainly: ColumnFormula | null;
-  /** The rows in which all that it reads is on the sheet. */
-  readonly first: number;
-  readonly last: number;
 };
 
 function writtenDown(of: FormulaBelow, col: number): Written {
-  const plainly = isBareFormula(of.value) ? columnFormula(of.value.text, of.row) : null;
-  const rows = plainly?.rows ?? [];
-  return { of, letters: colName(col), plainly, first: 1 - Math.min(0, ...rows), last: MAX_ROW - Math.max(0, ...rows) };
+  return { of, letters: colName(col), plainly: isBareFormula(of.value) ? columnFormula(of.value.text, of.row) : null };
 }
 
 /** Writes cells new. By the hundred thousand, most come to a number and say nothing else: those are written as they are read. */
@@ -206,9 +201,16 @@ function formulaWriter(out: TextWriter, all: SettledFormulas): (at: number) => v
     const known = columns.get(col);
     const written = known?.of === formula ? known : writtenDown(formula, col);
     if (written !== known) columns.set(col, written);
-    const { plainly, letters, first, last } = written;
+    const { plainly, letters } = written;
     const result = resultAt(at);
-    if (plainly === null || row < first || row > last || result.kind !== 'n' || result.rich || result.ca) {
+    if (
+      plainly === null ||
+      row < plainly.first ||
+      row > plainly.last ||
+      result.kind !== 'n' ||
+      result.rich ||
+      result.ca
+    ) {
       out.put(cellMarkup(cellRef(row, col), s, typedAt(all, at)));
       return;
     }

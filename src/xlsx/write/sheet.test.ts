@@ -335,7 +335,8 @@ test('what rows said before a change is let go with it', async () => {
   const made = Array.from({ length: 4 }, (_, at) => said(String(20 + at)));
   const text = sheet('<row r="1"/>');
   const scan = scanSheet(text);
-  for (const [at, now] of made.entries()) if (at > 0) saidOver({ text, scan, now: scan, attrs: made[at - 1]! }, now);
+  for (const [at, now] of made.entries())
+    if (at > 0) saidOver({ text, scan, now: scan, put: { attrs: made[at - 1]! } }, now);
   const [first, newest] = [new WeakRef(made[0]!), made.at(-1)!];
   made.length = 0;
   await new Promise(resolve => setImmediate(resolve));

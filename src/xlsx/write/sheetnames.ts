@@ -20,11 +20,16 @@ export function sameName(a: unknown, b: unknown): boolean {
   return String(a).toUpperCase() === String(b).toUpperCase();
 }
 
+/** In letters. */
+export const LONGEST_NAME = 31;
+
 /** Why a sheet cannot have this name, in one sentence, or null when it can. */
 export function sheetNameProblem(wanted: string | null | undefined, others: readonly string[] = []): string | null {
   const name = String(wanted ?? '');
   if (name === '') return 'A sheet needs a name.';
-  if (name.length > 31) return `That name is ${name.length} characters. A sheet's name is at most 31.`;
+  if (name.length > LONGEST_NAME) {
+    return `That name is ${name.length} characters. A sheet's name is at most ${LONGEST_NAME}.`;
+  }
   if (/[:\\/?*[\]]/.test(name)) {
     return "A sheet's name cannot have any of these in it:  :  \\  /  ?  *  [  ]";
   }

@@ -48,17 +48,6 @@ const BOUND: readonly Bound[] = [
     why: LINKED,
   },
   {
-    part: /^xl\/drawings\/[^/]+\.xml$/,
-    names: text =>
-      text.includes('textlink')
-        ? findTags(text, 'sp').flatMap(shape => {
-            const link = attr(shape, 'textlink') ?? '';
-            return link === '' ? [] : [link.includes('!') ? link : null];
-          })
-        : [],
-    why: 'A shape in this workbook shows the text of a cell here, which this app does not move. Insert or delete rows and columns here in Excel.',
-  },
-  {
     part: /^xl\/webextensions\/webextension[^/]*$/,
     names: text => (findTag(text, 'binding') === null ? [] : [null]),
     why: 'An add-in in this workbook is bound to cells, which this app does not move. Insert or delete rows and columns in it in Excel.',
@@ -128,8 +117,8 @@ const MOVED_EXTENSIONS: ReadonlySet<string> = new Set([
   'mx:PLV',
 ]);
 
-/** The same of relationships. Data taken from a connection is found by a name, or is a table. */
-const MOVED_RELATIONS: ReadonlySet<string> = new Set(['slicer', 'timeline', 'queryTable']);
+/** The same of relationships. Data taken from a connection is found by a name, or is a table; an image lies behind all cells. */
+const MOVED_RELATIONS: ReadonlySet<string> = new Set(['slicer', 'timeline', 'queryTable', 'image']);
 
 /** What of a custom view names cells by more than which was chosen. */
 const VIEWED: ReadonlySet<string> = new Set(['pane', 'rowBreaks', 'colBreaks', 'autoFilter']);

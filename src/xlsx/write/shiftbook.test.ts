@@ -45,6 +45,16 @@ const pivoted = (rels: string): Partial<BookParts> => ({
 
 const QUERIED = relsXml([['q', 'queryTable', '../queryTables/queryTable1.xml']]);
 
+const showing = (cell: string): Partial<BookParts> => ({
+  parts: {
+    'xl/drawings/drawing1.xml': `<w><sp textlink="${cell}"/></w>`,
+    '[Content_Types].xml': types(
+      'xl/drawings/drawing1.xml',
+      'application/vnd.openxmlformats-officedocument.drawing+xml',
+    ),
+  },
+});
+
 const TARGET = { orig: 0, part: 'xl/worksheets/sheet1.xml', name: 'Data', shown: 'Figures', sheetId: 1 };
 
 function bookOf({ sheets, ...rest }: Partial<BookParts>) {
@@ -77,9 +87,13 @@ test('a change that cannot be made exactly is refused in a sentence', () => {
     [data('', '', '<cols/>'), cols(1, 1), null],
     [{}, rows(5, 1001), /^That is 1,001 rows\. This app inserts up to 1,000 at a time\.$/],
     [{}, rows(5, 5000, false), null],
-    [{ parts: { 'xl/drawings/drawing1.xml': "<w><sp textlink='Data!A1'/></w>" } }, rows(1, 1), /^A shape in this/],
-    [{ parts: { 'xl/drawings/drawing1.xml': "<w><sp textlink='Sum!A1'/></w>" } }, rows(1, 1), null],
-    [{ parts: { 'xl/drawings/drawing1.xml': '<w><sp textlink=""/></w>' } }, rows(1, 1), null],
+    [showing('Data!A1'), rows(1, 1), null],
+    [showing('Data!A1'), rows(1, 1, false), /^A shape in this workbook shows the text of a cell that would be deleted/],
+    [showing('Data!A1048576'), rows(1, 1), /^A shape in this workbook shows a cell that would be pushed off/],
+    [showing('Sum!A1'), rows(1, 1, false), null],
+    // Its own sheet's.
+    [showing('$A$1'), rows(1, 1, false), null],
+    [showing(''), rows(1, 1, false), null],
     [{}, rows(1, 1), /^The formula in Sum!A1 uses OFFSET, which counts/, '1+_xlfn.OFFSET(A1,1,1)'],
     [{}, rows(1, 1), null, 'LEN("INDIRECT(")'],
     [{}, rows(1, 1), /run of sheets Data:Sum, which takes in "Figures"/, 'SUM(Data:Sum!A1)'],

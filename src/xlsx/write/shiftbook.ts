@@ -20,6 +20,7 @@ import { movedFormula } from './movedformulas.ts';
 import { type MovedSheet, movedSheet, openedSheet } from './movedsheet.ts';
 import { typesWith, withRelationships } from './packagelists.ts';
 import { axisEnd, linesOf, translateFormula } from './refshift.ts';
+import { DRAWING_TYPES, rewrittenLinks } from './shapelinks.ts';
 import { movedAnchors } from './shiftanchors.ts';
 import { afterCells } from './shiftaround.ts';
 import type { ShiftBook } from './shiftgate.ts';
@@ -124,6 +125,17 @@ export function movedWorkbook({ book, moves, sheet }: MovingBook): MovedBook {
   const typeOf = contentTypesOf(pkg);
   for (const part of others) {
     const type = typeOf(part);
+    if (DRAWING_TYPES.has(type)) {
+      const on = changed.find(sheet => partsBehind(pkg, [sheet]).has(part)) ?? null;
+      const reads = moves.readBy(on);
+      const text = texts.get(part) ?? partText(pkg, part);
+      put(
+        part,
+        partText(pkg, part),
+        rewrittenLinks(text, formula => movedFormula(formula, reads)),
+      );
+      continue;
+    }
     if (type !== CHART_TYPE && type !== TABLE_TYPE && type !== PIVOT_CACHE_TYPE) continue;
     const text = partText(pkg, part);
     if (type === PIVOT_CACHE_TYPE) {

@@ -15,7 +15,7 @@ import { parseRange, parseRef, scanSheet } from '../read/sheet.ts';
 import { findTag, findTags } from '../read/tags.ts';
 import type { Area, BookSheet, CellPlace, PackageView, ScannedSheet, SheetKey, TagRecord } from '../read/types.ts';
 import { cellRef, colNumber } from '../read/view.ts';
-import { contentTypesOf } from '../read/workbook.ts';
+import { contentTypesOf, partsBehind } from '../read/workbook.ts';
 import { colsMove } from './columns.ts';
 import { closeOf } from './elements.ts';
 import { cellFormulas, formulaElements, mayNameSheets, placedFormulas, sharedProblem } from './formulaelements.ts';
@@ -31,6 +31,7 @@ import {
   overlaps,
   shiftFormula,
 } from './refshift.ts';
+import { DRAWING_TYPES, shapeLinks } from './shapelinks.ts';
 import { decodeFormula, mentions, sameName } from './sheetnames.ts';
 import { topLevelFrom } from './sheetxml.ts';
 import { type Anchored, anchoredIn, heldBy, isInWay } from './shiftanchors.ts';
@@ -69,6 +70,7 @@ import {
   readingPushed,
   ruleParts,
   runInWay,
+  shapeLoses,
   sortGone,
   sparklineLoses,
   thingInWay,
@@ -122,6 +124,8 @@ export type ShiftContext = {
   readonly casesSet?: boolean;
   /** The parts of charts that were taken away here. */
   readonly chartsGone?: ReadonlySet<string>;
+  /** The same of shapes, each its drawing's part, a colon and its number. */
+  readonly shapesGone?: ReadonlySet<string>;
   /** Whether a cell of the file was emptied here. */
   readonly isEmptied?: (cell: CellPlace) => boolean;
   /** The scan of the sheet's text, and the formulas of its cells, where the caller has them. */
@@ -553,6 +557,19 @@ const chartsHold: Step = ({ book, sheet, formulas, change, S, chartsGone }) => {
   return null;
 };
 
+/** Shapes that show one of the sheet's cells. */
+const shapesHold: Step = ({ book: { pkg }, sheet, change, S, shapesGone }) => {
+  const typeOf = contentTypesOf(pkg);
+  const own = partsBehind(pkg, [sheet.part]);
+  const loses = (part: string): boolean => {
+    const on = own.has(part) ? ownOrNaming(sheet.name) : naming(sheet.name);
+    return shapeLinks(partText(pkg, part)).some(
+      ({ id, formula }) => shiftFormula(formula, change, on).lost && !shapesGone?.has(`${part}:${id}`),
+    );
+  };
+  return pkg.names().some(part => DRAWING_TYPES.has(typeOf(part)) && loses(part)) ? shapeLoses(S, change) : null;
+};
+
 /** PivotTables that are made of the sheet's cells. */
 const listsHold: Step = ({ book, sheet, change, S }) => {
   if (sheet.orig === null) return null;
@@ -655,6 +672,7 @@ const STEPS: readonly (readonly [Step, 'sheet' | 'end' | 'lines'])[] = [
   [filtersStay, 'lines'],
   [rulesHold, 'lines'],
   [chartsHold, 'end'],
+  [shapesHold, 'end'],
   [listsHold, 'end'],
   [sparklinesHold, 'lines'],
   [endStays, 'end'],

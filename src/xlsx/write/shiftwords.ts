@@ -42,6 +42,12 @@ export const chartLoses = (S: string, { insert }: LineChange): string =>
     ? `A chart in this workbook draws cells that would be pushed off the end of ${S}. Take the chart away first.`
     : 'A chart in this workbook draws cells that would be deleted. Take the chart away first.';
 
+/** A shape that shows the text of one of these cells. */
+export const shapeLoses = (S: string, { insert }: LineChange): string =>
+  insert
+    ? `A shape in this workbook shows a cell that would be pushed off the end of ${S}. Take the shape away first.`
+    : 'A shape in this workbook shows the text of a cell that would be deleted. Take the shape away first.';
+
 /** `at` is the table with its figures and formulas. */
 export const whatIfCut = (S: string, at: string, change: LineChange): string =>
   `${startUpper(changeWords(change))} cannot be ${change.insert ? 'inserted' : 'deleted'} on ${S}: the what-if table in ${at} would come apart. Delete the cells it fills first.`;

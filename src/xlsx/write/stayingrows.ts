@@ -4,17 +4,9 @@
  */
 import type { ScannedSheet, Splice } from '../read/types.ts';
 import { rowEnd } from './madelines.ts';
-import { firstIn, type PlacedNumbers, rowIn } from './numberrows.ts';
+import { firstIn } from './numberrows.ts';
 import { rowAt } from './place.ts';
-import type { WrittenRows } from './types.ts';
-
-/** The same without the rows that are `apart`: more changed in them than numbers, so they are written each time. */
-export function numbersKept(numbers: PlacedNumbers, apart: ReadonlySet<number>): PlacedNumbers {
-  if (apart.size > 0) {
-    for (let at = 0; at < numbers.length; at += 2) if (apart.has(rowIn(numbers[at]!))) numbers[at + 1] = Number.NaN;
-  }
-  return numbers;
-}
+import type { RowsPut, WrittenRows } from './types.ts';
 
 type Staying = {
   /** The spans of rows that stay as the text has them now. */
@@ -23,12 +15,23 @@ type Staying = {
   readonly left: readonly (readonly [from: number, to: number])[];
 };
 
+/** Whether more than numbers is put into some rows. */
+const holdsMore = ({ restyled, attrs, filled }: RowsPut, first: number, last: number): boolean => {
+  if (filled.some(({ top, bottom }) => top <= last && bottom >= first)) return true;
+  for (let row = restyled.size + attrs.size > 0 ? first : last + 1; row <= last; row++) {
+    if (restyled.has(row) || attrs.has(row)) return true;
+  }
+  return false;
+};
+
 export function stayingRows(
-  { text: before, spans, numbers }: WrittenRows,
+  { text: before, spans, put }: WrittenRows,
   text: string,
   scan: ScannedSheet,
-  now: PlacedNumbers,
+  nowPut: RowsPut,
 ): Staying {
+  const { numbers } = put;
+  const now = nowPut.numbers;
   const staying: Splice[] = [];
   const left: (readonly [number, number])[] = [];
   let [was, next, from] = [0, 0, 0];
@@ -43,6 +46,7 @@ export function stayingRows(
     }
     // Another number in one of its rows, be it then or now.
     if (to === next || numbers[was]! < past || now[to]! < past) continue;
+    if (holdsMore(put, first, last) || holdsMore(nowPut, first, last)) continue;
     const [top, bottom] = [rowAt(scan, first).row, rowAt(scan, last).row];
     if (top === null || bottom === null) continue;
     const [at, end] = [top.tag, rowEnd(text, bottom)];

@@ -237,8 +237,8 @@ export async function keptFiles(kit: FamilyKit, hands: FileHands): Promise<void>
       isAbove &&
         rows.length === 1 &&
         row?.label === 'stopped.xlsx' &&
-        row.where.includes('2 steps not saved, the last at '),
-      '⭐ the next start offers it, above the recent list: the file, "2 steps not saved", and when (measured)',
+        row.where.includes('2 changes not saved, the last at '),
+      '⭐ the next start offers it, above the recent list: the file, "2 changes not saved", and when (measured)',
       row,
     );
     const buttons = row?.buttons ?? [];

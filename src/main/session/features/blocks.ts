@@ -334,7 +334,6 @@ export const beginsWithAmount = (session: SessionState, index: number, { area, t
 // ---- What the windows are told ----------------------------------------------------------------------------------------------------
 
 const MOST_COLUMNS = 200;
-const MOST_TEXTS = 10;
 
 /** The cell as the editor would show a formula, else as it shows; a text as it is. */
 export function cellText({ prep }: SessionState, index: number, place: CellPlace, cell?: BlockCell): string {
@@ -362,11 +361,9 @@ function rowsInfo(
 
 export function infoOf(session: SessionState, index: number, block: ListBlock): BlockInfo {
   const { area } = block;
-  const { top, left, bottom, right } = area;
+  const { top, left, right } = area;
   const last = Math.min(right, left + MOST_COLUMNS - 1);
   const heads = blockCells(session.prep, index, { top, left, bottom: top, right: last });
-  const lastText = Math.min(bottom, top + MOST_TEXTS - 1);
-  const first = blockCells(session.prep, index, { top, left, bottom: lastText, right: left });
   return {
     ok: true,
     ...area,
@@ -376,9 +373,6 @@ export function infoOf(session: SessionState, index: number, block: ListBlock): 
       const col = left + at;
       return { col, letter: colName(col), heading: heads.get(`${top}:${col}`)?.shown ?? '' };
     }),
-    texts: Array.from({ length: lastText - top + 1 }, (_, at) =>
-      cellText(session, index, { row: top + at, col: left }, first.get(`${top + at}:${left}`)),
-    ),
   };
 }
 

@@ -91,8 +91,8 @@ test('a link is put on, changed in its place, and taken away with its look', t =
     session.changes().map(({ what }) => what),
     ['Link to totals', 'Link to https://x.y/#p'],
   );
-  assert.equal(said(session.unlink(0, cellNamed('B5'))), 'done');
-  assert.equal(said(session.unlink(0, cellNamed('A1'))), 'done');
+  assert.equal(said(session.unlink(0, blockNamed('B5'))), 'done');
+  assert.equal(said(session.unlink(0, blockNamed('A1'))), 'done');
   assert.equal(said(session.link(0, blockNamed('A1'), wanted({ place: 'Two!B2' }))), 'done');
   // Taken away and put on again, it stands after the others.
   assert.deepEqual(links(session), [PLACE, 'A1 |Two!B2||Two!B2']);
@@ -101,6 +101,22 @@ test('a link is put on, changed in its place, and taken away with its look', t =
   session.undo(session.changes()[1]!.id);
   assert.deepEqual(links(session), ['A1 |Two!B2||Two!B2', PLACE]);
   keptAndBack(session);
+});
+
+test('all links of the chosen cells are taken away as one change, and no look but theirs', t => {
+  const session = opened(t);
+  for (let row = 5; row < 205; row++) {
+    assert.equal(said(session.link(0, blockNamed(`B${row}`), wanted({ place: 'Totals', words: 'Go' }))), 'done');
+  }
+  session.format(0, blockNamed('A5:A204'), 'bold', true);
+  const look = session.rail?.lookOf(0, 9, 1);
+  const before = session.changes().length;
+  assert.equal(said(session.unlink(0, blockNamed('B2:B300'))), 'done');
+  assert.deepEqual([links(session), session.changes().length], [[SITE], before + 1]);
+  assert.equal(session.changes()[0]?.what, '201 links taken away from A2:B204');
+  assert.deepEqual([session.rail?.lookOf(0, 9, 1), session.rail?.lookOf(0, 9, 2).cellStyle], [look, null]);
+  session.undo(session.changes()[0]!.id);
+  assert.equal(links(session).length, 202);
 });
 
 test('a link goes on cells that hold formulas, which stay', t => {
@@ -151,7 +167,7 @@ test('a link that cannot be put on is refused in a sentence, and nothing changes
   ];
   for (const [index, range, more, why] of cases)
     assert.match(said(session.link(index, blockNamed(range), wanted(more))), why);
-  assert.match(said(session.unlink(0, cellNamed('B5'))), /^B5 holds no link/);
+  assert.match(said(session.unlink(0, blockNamed('B5'))), /^B5 holds no link/);
   assert.equal(session.changes().length, 0);
 });
 

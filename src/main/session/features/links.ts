@@ -9,9 +9,8 @@ import type { LinkNow } from '../../../xlsx/rail/features/links.ts';
 import type { Rail } from '../../../xlsx/rail/index.ts';
 import { keyOfNeed, PLAIN } from '../../../xlsx/rail/looks/looks.ts';
 import type { StyleNeed } from '../../../xlsx/rail/types/entries.ts';
-import { areaText, isOneCell } from '../../../xlsx/read/areas.ts';
+import { areaText, blockAround, isOneCell } from '../../../xlsx/read/areas.ts';
 import type { Area, CellPlace } from '../../../xlsx/read/types.ts';
-import { cellRef } from '../../../xlsx/read/view.ts';
 import { linkOf } from '../../../xlsx/tools/links.ts';
 import { heightOf, widthOf } from '../copies.ts';
 import { done, type Refused, railOf, readOnlyNo, refused } from '../steps.ts';
@@ -170,24 +169,32 @@ function link(
 
 // ---- Taking them away ---------------------------------------------------------------------------------------------------
 
-function unlink(session: SessionState, key: SheetKey, cell: CellPlace): SessionAnswer {
+/** Takes every link away that a block meets, each whole. */
+function unlink(session: SessionState, key: SheetKey, chosen: Area): SessionAnswer {
   const rail = railOf(session);
-  const { row, col } = cell;
-  const problem =
-    rail.lockStops(key, 'unlink', { top: row, bottom: row, left: col, right: col }) ?? rail.linksProblem(key);
+  const links = rail.linksNow(key).flatMap(({ area }) => (area && meets(area, chosen) ? area : []));
+  const locked = (links.length > 0 ? links : [chosen]).map(area => rail.lockStops(key, 'unlink', area)).find(Boolean);
+  const problem = locked ?? rail.linksProblem(key);
   if (problem) return refused(problem);
-  const there = linkHolding(rail, key, cell);
-  if (there === null) return refused(`${cellRef(row, col)} holds no link.`);
-  const { area } = there;
+  const [first] = links;
+  if (first === undefined) return refused(`${areaText(chosen)} ${isOneCell(chosen) ? 'holds' : 'hold'} no link.`);
+  const { top, left, bottom, right } = links.reduce(blockAround);
   // Asked for its size before a cell of it is made.
-  const early = rail.pasteProblem(key, area.top, area.left, heightOf(area), widthOf(area), 'links');
+  const early = rail.pasteProblem(key, top, left, bottom - top + 1, right - left + 1, 'links');
   if (early) return refused(early);
-  const line = new Array<PasteItem>(widthOf(area)).fill({ look: PLAIN });
-  const cells = new Array<readonly PasteItem[]>(heightOf(area)).fill(line);
-  const extra = { words: `Link taken away from ${areaText(area)}` };
-  const answer = rail.paste(key, area.top, area.left, cells, { how: 'unlink', extra });
+  const cells = Array.from({ length: bottom - top + 1 }, () =>
+    new Array<PasteItem | null>(right - left + 1).fill(null),
+  );
+  for (const area of links) {
+    for (let row = area.top; row <= area.bottom; row++) {
+      cells[row - top]!.fill({ look: PLAIN }, area.left - left, area.right - left + 1);
+    }
+  }
+  const from = areaText({ top, left, bottom, right });
+  const words = links.length === 1 ? `Link taken away from ${from}` : `${links.length} links taken away from ${from}`;
+  const answer = rail.paste(key, top, left, cells, { how: 'unlink', extra: { words } });
   if (!answer.ok) return refused(answer.why);
-  rail.setLink(key, area, null, answer.entry.id);
+  for (const area of links) rail.setLink(key, area, null, answer.entry.id);
   return done(session, { relayout: true });
 }
 
@@ -211,5 +218,5 @@ export function emptied(rail: Rail, key: SheetKey, area: Area): Emptied | Refuse
 export const linkMembers = (session: SessionState) => ({
   linkAt: (key: SheetKey, cell: CellPlace) => linkAt(session, key, cell),
   link: (key: SheetKey, area: Area, wanted: WantedLink) => link(session, key, area, wanted),
-  unlink: (key: SheetKey, cell: CellPlace) => unlink(session, key, cell),
+  unlink: (key: SheetKey, chosen: Area) => unlink(session, key, chosen),
 });

@@ -264,6 +264,7 @@ test('the dates and figures of a bank export become some', t => {
   const cells: MadeSheet = {
     ...{ A1: 20251231, A2: '20260102', A3: 251231, A4: kept('A4', '20251130'), A5: kept('A5', 'soon') },
     ...{ B1: '2.270,48', B2: kept('B2', '1.000,02'), B3: kept('B3', '3-'), B4: kept('B4', 'none') },
+    ...{ E1: kept('E1', '03/04/2026 08:15'), E2: kept('E2', '8:15 PM 3.4.26'), E3: kept('E3', '2026-04-03 00:00') },
     ...{ C1: kept('C1', '2025-12-31'), D1: kept('D1', '12%'), F1: ['SUM(B1:B4)', 0] },
   };
   const session = madeSession(t, { Bank: cells }, { parts: { 'xl/styles.xml': styles } });
@@ -275,6 +276,16 @@ test('the dates and figures of a bank export become some', t => {
   assert.equal(why(session.splitText(0, blockNamed('B1:B4'), { ...uncut, decimal: ',', thousands: '.' })), null);
   assert.deepEqual(column('B'), ['2,270.48', '1,000.02', '-3', 'none', '']);
   assert.equal(shown(session, 'F1'), String(2270.48 + 1000.02 - 3));
+  // Day first, whatever this computer's own order, and with its time.
+  for (const [ref, order] of [
+    ['E1', 'dmy'],
+    ['E2', 'dmy'],
+    ['E3', 'ymd'],
+  ] as const) {
+    const columns = [{ kind: 'date', order }] as const;
+    assert.equal(why(session.splitText(0, blockNamed(ref), { ...uncut, columns })), null);
+  }
+  assert.deepEqual(column('E').slice(0, 3), ['4/3/2026 8:15', '4/3/2026 20:15', '4/3/2026 0:00']);
   for (const [ref, text] of [
     ['C1', '12/31/2025'],
     ['D1', '12%'],

@@ -5,6 +5,7 @@
 
 import { dirname, sep } from 'node:path';
 import type { PagesAnswer, PrintJob } from '../../../bridge/types.ts';
+import { done as atOnce } from '../../../xlsx/files/rounds.ts';
 import { builtinCode, formatValue } from '../../../xlsx/numbers/numfmt.ts';
 import type { PaperNow } from '../../../xlsx/rail/features/paper.ts';
 import { type HeaderValues, headerRuns, partsOf } from '../../../xlsx/tools/headers.ts';
@@ -19,6 +20,7 @@ import { frozenView } from '../refresh.ts';
 import { railOf } from '../steps.ts';
 import type { Refusal, SessionState, SheetKey } from '../types.ts';
 import { paperAt } from './paper.ts';
+import { olderSummaries } from './summaries.ts';
 
 type Laid = LaidPages & { readonly now: PaperNow; readonly index: number };
 
@@ -168,7 +170,8 @@ function printJob(
   const room = { across: inPx(plan.room.cols), down: inPx(plan.room.rows) };
   const over = pages.findIndex(({ width, height }) => width > room.across + 1 || height > room.down + 1);
   const notes = setting.cellComments !== 'none' && view.notes.length + view.threads.length > 0;
-  const missing = setting.draft ? null : missingSaid(undrawnOn(session.prep, index, plan.pages));
+  const left = setting.draft ? null : missingSaid(undrawnOn(session.prep, index, plan.pages));
+  const missing = [atOnce(olderSummaries(session)), left].filter(Boolean).join(' ') || null;
   const px = (inches: number): number => inches * 96;
   const inPoints = (dots: number): number => (dots * 72) / printer.dpi;
   return {

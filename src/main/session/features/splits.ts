@@ -11,7 +11,7 @@ import type { StyleNeed } from '../../../xlsx/rail/types/entries.ts';
 import { areaText } from '../../../xlsx/read/areas.ts';
 import type { Area, CellPlace } from '../../../xlsx/read/types.ts';
 import { cellRef, MAX_COL } from '../../../xlsx/read/view.ts';
-import { dateIn, ORDERS, piecesOf, separatorsOf, trailingMinus } from '../../../xlsx/tools/splittext.ts';
+import { dateIn, piecesOf, separatorsOf, trailingMinus } from '../../../xlsx/tools/splittext.ts';
 import { type BlockCell, blockCells, editTextOf } from '../../sheets/index.ts';
 import { cellIn, positionOf } from '../addresses.ts';
 import { done, railOf, refused } from '../steps.ts';
@@ -130,11 +130,13 @@ function shownOtherwise(
 const NO_FORMAT = 0;
 const TEXT_FORMAT = 49;
 const SHORT_DATE = 14;
+const SHORT_MOMENT = 22;
 
 const words = (v: string): PasteItem => ({ value: { kind: 's', v } });
 
 const isFormula = (text: string): boolean => text.length > 1 && parse(text.slice(1)).ok;
 
+const TIME_LAST = /^\s*(\S.*?)\s+(\d{1,2}:\d{2}(?::\d{2})?(?:\s*[ap]m?)?)\s*$/i;
 const TIME_FIRST = /^\s*(\d{1,2}:\d{2}(?::\d{2})?(?:\s*[ap]m?)?)\s+(\S.*?)\s*$/i;
 
 /** "10:30 1/2/2020" as typing takes it: the date, then the time. */
@@ -148,6 +150,22 @@ function dateBeforeTime(session: SessionState, text: string): string | null {
   const both = `${date} ${time}`;
   const read = isDay ? readTyped(session, both) : null;
   return read && read.refused === undefined && read.kind === 'n' ? both : null;
+}
+
+/** The serial of a date written in an order of its own, with a time on either side of it or none; null for another text. */
+function momentIn(
+  session: SessionState,
+  text: string,
+  order: string,
+): { readonly v: number; readonly timed: boolean } | null {
+  const [, after, late] = TIME_FIRST.exec(text) ?? [];
+  const [, early = text, before] = TIME_LAST.exec(text) ?? [];
+  const [date, time] = [late ?? early, after ?? before];
+  const day = dateIn(date, order);
+  const v = day && serialOf(day.y, day.m, day.d, session.book.date1904);
+  if (v === null || time === undefined) return v === null ? null : { v, timed: false };
+  const read = readTyped(session, time);
+  return read.refused === undefined && read.kind === 'n' && read.v < 1 ? { v: v + read.v, timed: true } : null;
 }
 
 /** How the pieces are read that no column says more of. */
@@ -201,13 +219,14 @@ function itemOf(
   const look = rail.lookOf(key, place.row, place.col);
   if (as.kind === 'text') return { ...words(text), look: { ...look, numFmtId: TEXT_FORMAT } };
   const format = categoryOf(rail.numberFormatAt(key, place.row, place.col).code);
-  const date = as.kind === 'date' && ORDERS.includes(as.order) ? dateIn(text, as.order) : null;
-  const v = date && serialOf(date.y, date.m, date.d, session.book.date1904);
-  if (v === null) {
+  const moment = as.kind === 'date' ? momentIn(session, text, as.order) : null;
+  if (moment === null) {
     const item = generalItem(session, text, reading);
     return format === 'text' ? outOfText(session, item, look) : item;
   }
-  return { value: { kind: 'n', v }, ...(format === 'date' ? {} : { look: { ...look, numFmtId: SHORT_DATE } }) };
+  const { v, timed } = moment;
+  const numFmtId = timed ? SHORT_MOMENT : SHORT_DATE;
+  return { value: { kind: 'n', v }, ...(format === 'date' ? {} : { look: { ...look, numFmtId } }) };
 }
 
 // ---- Splitting --------------------------------------------------------------------------------------------------------------------

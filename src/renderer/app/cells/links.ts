@@ -45,4 +45,11 @@ async function followLink(): Promise<void> {
   if (still() && answer.internal) await goToPlace(book, answer.internal);
 }
 
-export const linksFeature: Feature = { actions: { 'open-link': followLink } };
+/** As in Excel a press follows a link within the workbook. One that leads out of it has its button. */
+function linkPressed(): boolean {
+  const follows = state.selection?.link?.internal === true && state.editing === null && state.lookFrom === null;
+  if (follows) void followLink();
+  return follows;
+}
+
+export const linksFeature: Feature = { actions: { 'open-link': followLink }, grid: { onLink: linkPressed } };

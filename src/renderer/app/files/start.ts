@@ -62,7 +62,7 @@ function redraw(list: 'recent' | 'waiting-list', rows: readonly HTMLElement[]): 
 
 function waitingRow({ id, label, folder, steps, at, stopped }: WaitingRow, ...more: readonly HTMLElement[]) {
   const last = stopped ? ' · the latest could not be kept' : '';
-  const where = `${folder} · ${plural(steps, 'step')} not saved, the last at ${madeAt(at)}${last}`;
+  const where = `${folder} · ${plural(steps, 'change')} not saved, the last at ${madeAt(at)}${last}`;
   const { row, words } = rowOf(label, where);
   const main = el('span', 'cv-row-main');
   main.append(icon('gridSheet'), words);

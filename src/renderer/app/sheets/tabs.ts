@@ -279,6 +279,13 @@ function listenToTabs(): void {
     // The caret stays in the formula that is to point there.
     if (event.button === 0 && tabAt(event) && canPoint()) event.preventDefault();
   });
+  // With Shift or Ctrl several are chosen elsewhere, to be changed at once.
+  region.addEventListener('click', event => {
+    if (!tabAt(event) || !(event.shiftKey || event.ctrlKey) || canPoint()) return;
+    event.stopPropagation();
+    note('One sheet is changed at a time here: what you type goes into the sheet that is shown, and no other.');
+    if (state.sheetView !== null) focusGrid();
+  });
   region.addEventListener('contextmenu', event => {
     const tab = tabAt(event);
     if (!tab) return;

@@ -25,6 +25,8 @@ formulas('rounding and multiples', {}, [
   ['MROUND(2.5,1)', 3],
   ['MROUND(-7,-5)', -5],
   ['MROUND(5,0)', 0],
+  ['MROUND(6.05,0.1)', 6],
+  ['MROUND(7.05,0.1)', 7.1000000000000005],
   ['CEILING(0.3,0.1)', 0.30000000000000004],
   ['CEILING(-2.5,2)', -2],
   ['CEILING(-2.5,-2)', -4],

@@ -74,9 +74,10 @@ export const rounding = (): FunctionFamily => ({
     phrase: '{1} rounded to the nearest multiple of {2}',
     word: 'a rounded number',
     one: 'all',
+    // Excel rounds the quotient as it is: 6.05 lies under the half between two tenths, 7.05 does not.
     fn: fewNumbers([0, 0], (n, multiple) => {
       if (multiple === 0) return 0;
-      return Math.sign(n) * Math.sign(multiple) < 0 ? NUM : nearest(p15(n / multiple)) * multiple;
+      return Math.sign(n) * Math.sign(multiple) < 0 ? NUM : nearest(n / multiple) * multiple;
     }),
   },
   CEILING: {

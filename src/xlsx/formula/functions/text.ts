@@ -3,6 +3,7 @@
  * a character beyond 16 bits (an emoji) once; functions whose answer on such text is not known refuse it.
  */
 import { formatValue } from '../../numbers/numfmt.ts';
+import type { ShownValue } from '../../numbers/types.ts';
 import { holdText, readText, spend } from '../budget.ts';
 import * as words from '../callwords.ts';
 import { p15 } from '../coerce.ts';
@@ -484,9 +485,11 @@ function drawn(value: PlainValue, format: PlainValue, h: FunctionHelper): PlainV
 /** "[$-40C]" before the code of a date: a language, its low ten bits telling English (9), or its name. */
 const LANGUAGE = /\[\$-(?:([0-9a-f]+)|([a-z]{2,3}(?:-[a-z]+)*))(?:,[^\]]*)?\]/gi;
 
-/** Months and days have no names here but English ones. */
+const NAMED_DATE = /mmm|ddd/i;
+
+/** A language that a code asks for is not written here, unless it is English. */
 function inEnglish(code: string): void {
-  if (!/mmm|ddd/i.test(code)) return;
+  if (!NAMED_DATE.test(code)) return;
   for (const [, number, name] of code.matchAll(LANGUAGE)) {
     const known =
       name === undefined
@@ -503,11 +506,17 @@ const PLACED = 1 / 8;
 function shownAs(value: number | string, code: string, h: FunctionHelper): PlainValue {
   h.spend(DRAWN + Math.ceil(code.length * PLACED));
   if (code.includes('[$-')) inEnglish(code);
-  const { locale, date1904 } = h.ctx;
-  const shown = formatValue(value, code === '' ? 'General' : code, { locale, date1904 });
-  if (shown.hashes) return VALUE;
-  holdText(shown.text);
-  return shown.text;
+  const { locale, date1904, dateLanguages } = h.ctx;
+  const draw = (tag: string): ShownValue =>
+    formatValue(value, tag + (code === '' ? 'General' : code), { locale, date1904 });
+  const isOpen = dateLanguages !== undefined && NAMED_DATE.test(code) && !code.includes('[$-');
+  const [shown, ...others] = isOpen ? dateLanguages().map(language => draw(`[$-${language}]`)) : [draw('')];
+  if (others.some(({ text }) => text !== shown!.text)) {
+    throw new Unsupported('a month or a day in a language that the answers beside it leave open');
+  }
+  if (shown!.hashes) return VALUE;
+  holdText(shown!.text);
+  return shown!.text;
 }
 
 function fixed(

@@ -232,7 +232,7 @@ export function typedEntry(
     exists,
     originalS: cell?.s ?? null,
     was,
-    wasShown: listed ? shownInFile(rail, part, cell) : '',
+    wasShown: listed ? shownFirst(rail, part, cell) : '',
     hadFormula: cell?.f != null,
     ...(copies ? { copies } : {}),
   };
@@ -469,9 +469,9 @@ function arrayOf(rail: RailState, sheet: SheetKey, cell: CellRecord): Area | nul
   return formula.area ?? oneCell(cell.row, cell.col);
 }
 
-function shownInFile(rail: RailState, part: string, cell: CellRecord | null): string {
-  const inFile = rail.book.sheets.some(sheet => sheet.part === part);
-  return inFile && cell ? (rail.reader.display({ text: base(rail, part) }, cell)?.text ?? '') : '';
+/** What a cell showed in the opened file, or as its copied sheet began. */
+function shownFirst(rail: RailState, part: string, cell: CellRecord | null): string {
+  return cell ? (rail.reader.display({ text: base(rail, part) }, cell)?.text ?? '') : '';
 }
 
 /** Whether a cell holds anything now. */

@@ -17,6 +17,7 @@ import { notesFeature, notesMembers } from './notes.ts';
 import { olderSummariesFeature, olderSummariesMembers } from './oldersummaries.ts';
 import { outlineFeature, outlineMembers } from './outline.ts';
 import { paperFeature, paperMembers } from './paper.ts';
+import { renewedSummariesMembers } from './renewedsummaries.ts';
 import { ruleCopiesFeature, ruleCopiesMembers } from './rulecopies.ts';
 import { rulesBrokenMembers } from './rulesbroken.ts';
 import { scenariosFeature, scenariosMembers } from './scenarios.ts';
@@ -94,5 +95,6 @@ export const featureMembers = (rail: RailState) => ({
   ...scenariosMembers(rail),
   ...summariesMembers(rail),
   ...olderSummariesMembers(rail),
+  ...renewedSummariesMembers(rail),
   ...whatIfMembers(rail),
 });

@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import test from 'node:test';
 import { savedBook, takenBack } from '../../../../test/changedbook.ts';
 import { relsXml } from '../../../../test/package.ts';
-import { madeRail, said } from '../../../../test/rail.ts';
+import { madeRail, said, typeInto } from '../../../../test/rail.ts';
 import { corpusTest } from '../../../../test/shared.ts';
 import { notesOf } from '../../read/drawings.ts';
 import { openWorkbook, RELS_NS } from '../../read/workbook.ts';
@@ -59,6 +59,22 @@ test('the first note makes every part, and the last takes them with it', () => {
   }
   assert.deepEqual(changed(rail), []);
   assert.equal(said(rail.setNote(0, 40, 1, null)), 'nothing');
+});
+
+test('parts of notes are numbered by their sheets, whichever of these was changed first', () => {
+  const written = (...sheets: readonly number[]): readonly (readonly string[])[] => {
+    const rail = madeRail({ A: SHEET, B: SHEET }, { options });
+    for (const sheet of sheets) typeInto(rail, 'D4', '5', sheet);
+    for (const sheet of [0, 1]) putOn(rail, sheet, 1, 1, `On ${sheet}`);
+    return [1, 2].map(number => textOf(rail, `xl/comments${number}.xml`).match(/On \d/g) ?? []);
+  };
+  assert.deepEqual(
+    [written(0, 1), written(1, 0)],
+    [
+      [['On 0'], ['On 1']],
+      [['On 0'], ['On 1']],
+    ],
+  );
 });
 
 test('more boxes than a block has numbers go on in another', () => {

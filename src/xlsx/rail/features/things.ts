@@ -13,6 +13,7 @@ import { BOX_NAME, DRAWING_REL, PICTURE_NAME, SHAPES } from '../../things/drawin
 import { IMAGE_TYPES, type ImageTurn } from '../../things/images.ts';
 import type { FileThingChange, Thing, ThingAnchor, ThingKind, ThingSpec } from '../../things/types.ts';
 import { endOf } from '../../write/elements.ts';
+import { shapeLinks } from '../../write/shapelinks.ts';
 import { strictProblem, writablePart } from '../checks.ts';
 import { base, openedView } from '../frame.ts';
 import { sheetInfo } from '../identity.ts';
@@ -151,18 +152,31 @@ export const titledCharts = kept<ReadonlySet<string>>(rail => {
   return new Set(parts);
 });
 
-/** The parts of the file's charts that were taken away here: by themselves, in a group, or with their sheet. */
-export function chartsGone(rail: RailState): ReadonlySet<string> {
+/** What is found among the file's things that were taken away here: by themselves, in a group, or with their sheet. */
+function amongGone(
+  rail: RailState,
+  found: (file: FileThings, thing?: Thing) => readonly string[],
+): ReadonlySet<string> {
   const things = thingsSet(rail).flatMap(({ made, now, part, oid }) => {
     const file = thingsOfFile(rail, part);
     const thing = made || now !== null ? undefined : file.things.find(({ id }) => id === oid);
-    return thing === undefined ? [] : chartsAmong(rail, file, thing);
+    return thing === undefined ? [] : found(file, thing);
   });
   const sheets = inOrder(rail, 'sheet-delete').flatMap(({ part }) =>
-    part === null ? [] : chartsAmong(rail, thingsOfFile(rail, part)),
+    part === null ? [] : found(thingsOfFile(rail, part)),
   );
   return new Set([...things, ...sheets]);
 }
+
+/** The parts of the charts that were taken away. */
+export const chartsGone = (rail: RailState): ReadonlySet<string> =>
+  amongGone(rail, (file, thing) => chartsAmong(rail, file, thing));
+
+/** The linked shapes that were, each as its drawing's part, a colon and its number. */
+export const shapesGone = (rail: RailState): ReadonlySet<string> =>
+  amongGone(rail, ({ drawing, text }, thing) =>
+    shapeLinks(text.slice(thing?.start, thing?.end)).map(({ id }) => `${drawing}:${id}`),
+  );
 
 /** The parts of the charts of a drawing, or of one thing in it. */
 const chartsAmong = (rail: RailState, file: FileThings, { start, end }: Partial<Thing> = {}): readonly string[] =>

@@ -2,11 +2,13 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { MadeSheet } from '../../../../test/book.ts';
-import { bookBytes, relsXml } from '../../../../test/package.ts';
+import { bookBytes, contentTypes, relsXml } from '../../../../test/package.ts';
 import { cellsOfPart, madeRail, said, typeInto } from '../../../../test/rail.ts';
 import { why } from '../../../../test/refusals.ts';
 import { tableOn, tableSheet } from '../../../../test/tables.ts';
+import { between } from '../../../../test/things.ts';
 import { pin, single } from '../../read/panes.ts';
+import { textPart } from '../../read/parts.ts';
 import { openWorkbook } from '../../read/workbook.ts';
 import { buildFile } from '../../save/build.ts';
 import { verify } from '../../save/verify.ts';
@@ -619,4 +621,62 @@ test('what takes its own row of another sheet’s cells or table follows whichev
   assert.deepEqual(after(1, 1, false, 2), [20, 40, 20, 21, 200]);
   assert.deepEqual(after(0, 1, true, 3), [20, 40, 20, 21, 200]);
   assert.deepEqual(after(0, 5, true, 3), [30, 60, 30, 31, 200]);
+});
+
+test('a shape goes on showing its cell where rows come and go and sheets are renamed', () => {
+  const NS = 'http://schemas.openxmlformats.org/drawingml/2006';
+  const corner = (local: string, row: number) =>
+    `<xdr:${local}><xdr:col>1</xdr:col><xdr:colOff>0</xdr:colOff><xdr:row>${row}</xdr:row><xdr:rowOff>5</xdr:rowOff></xdr:${local}>`;
+  const links = ['Costs!$B$5', '$C$2', "'A b'!C1"];
+  const shapes = links.map(
+    (link, i) =>
+      `<xdr:twoCellAnchor>${corner('from', 8)}${corner('to', 9)}<xdr:sp textlink="${link}"><xdr:nvSpPr><xdr:cNvPr id="${i + 2}" name="Box ${i + 2}"/><xdr:cNvSpPr/></xdr:nvSpPr><xdr:spPr/></xdr:sp><xdr:clientData/></xdr:twoCellAnchor>`,
+  );
+  const drawing = 'xl/drawings/drawing1.xml';
+  const bytes = bookBytes({
+    sheets: {
+      Board:
+        '<worksheet xmlns:r="http://schemas.openxmlformats.org/officeDocument/2006/relationships"><sheetData/><drawing r:id="d"/></worksheet>',
+      Costs: sheet(row(5, '<c r="B5"><v>5</v></c>')),
+      'A b': sheet(''),
+    },
+    parts: {
+      [drawing]: `<xdr:wsDr xmlns:xdr="${NS}/spreadsheetDrawing">${shapes.join('')}</xdr:wsDr>`,
+      'xl/worksheets/_rels/sheet1.xml.rels': relsXml([['d', 'drawing', '../drawings/drawing1.xml']]),
+      '[Content_Types].xml': contentTypes([
+        'drawings/drawing1.xml',
+        'application/vnd.openxmlformats-officedocument.drawing+xml',
+      ]),
+    },
+  });
+  const book = openWorkbook(bytes);
+  assert.ok(book.ok);
+  const one = openRail(book, { today: { y: 2026, m: 1, d: 1 } });
+  const shown = () =>
+    [...(one.parts().get(drawing)?.text() ?? '').matchAll(/textlink="([^"]*)"/g)].map(([, link]) => link);
+  assert.ok(one.shiftLines(1, rows(2, 3)).ok);
+  assert.deepEqual(shown(), ['Costs!$B$8', '$C$2', "'A b'!C1"]);
+  assert.ok(one.shiftLines(0, cols(1, 1)).ok);
+  assert.ok(one.renameSheet(1, "Bob's costs").ok);
+  assert.ok(one.renameSheet(2, 'Ab').ok);
+  assert.ok(one.setThing(0, 3, { anchor: between(1, 1) }).ok);
+  assert.deepEqual(shown(), ["'Bob's costs'!$B$8".replace("b's", "b''s"), '$D$2', 'Ab!C1']);
+
+  const problemsOf = (now: string): readonly string[] => {
+    const changed = new Map(one.parts()).set(drawing, textPart(now));
+    return verify(bytes, buildFile(bytes, changed, book.pkg), one, changed).problems;
+  };
+  const written = one.parts().get(drawing)!.text();
+  assert.deepEqual(problemsOf(written), []);
+  for (const wrong of [
+    written.replace('$B$8', '$B$5'),
+    written.replace('$D$2', '$C$2'),
+    written.replace('Ab!', 'Aa!'),
+  ]) {
+    assert.notDeepEqual(problemsOf(wrong), []);
+  }
+  // What shows a cell keeps it, until it is taken away.
+  assert.match(said(one.shiftLines(1, rows(8, 1, false))), /^A shape in this workbook shows the text of a cell that/);
+  assert.ok(one.setThing(0, 2, null).ok);
+  assert.equal(said(one.shiftLines(1, rows(8, 1, false))), 'done');
 });

@@ -15,7 +15,7 @@ import { notesGone } from '../features/notes.ts';
 import { casesSetOn } from '../features/scenarios.ts';
 import { siftOf } from '../features/siftswritten.ts';
 import { fillInserted } from '../features/tablerows.ts';
-import { chartsGone, fileThingNow, fixedBehind, setThing, thingsAside } from '../features/things.ts';
+import { chartsGone, fileThingNow, fixedBehind, setThing, shapesGone, thingsAside } from '../features/things.ts';
 import { threadsGone } from '../features/threads.ts';
 import { asInFile } from '../formularuns.ts';
 import { base, formulasOf, frame, scanOf } from '../frame.ts';
@@ -101,12 +101,13 @@ type LinesAsked = {
   readonly insert: unknown;
 };
 
-/** At one place, or at many as one change, told as the sheet stands now. */
+/** At one place, or at many as one change, told as the sheet stands now; as a member of the change that `group` leads. */
 function shiftLines(
   rail: RailState,
   key: SheetKey,
   asked: LinesAsked | readonly LinesAsked[],
   held: readonly ThingPlaced[] = [],
+  group?: number,
 ): RailResult {
   const changes = [asked].flat().map(
     ({ axis, at, count, insert }): LineChange => ({
@@ -122,7 +123,7 @@ function shiftLines(
   const titles = titlesLeft(rail, key, inTurn(changes));
   if (typeof titles === 'string') return refuse(titles);
   const before = keep(rail);
-  const entry = shiftApply(rail, key, changes);
+  const entry = shiftApply(rail, key, changes, group === undefined ? {} : { group });
   for (const { id, anchor } of things) {
     setThing(rail, key, id, { ...fileThingNow(rail, key, id), anchor }, entry.id);
   }
@@ -199,6 +200,7 @@ export function shiftCheck(
     notesGone: new Set([...notesGone(rail, part), ...threadsGone(rail, part)]),
     thingsAside: new Set([...thingsAside(rail, part), ...held.map(({ id }) => id)]),
     chartsGone: chartsGone(rail),
+    shapesGone: shapesGone(rail),
     casesSet: casesSetOn(rail, part) !== null,
     isEmptied: (cell: CellPlace) => !asInFile(rail, part, cell),
     isNameRead: namesRead(rail),
@@ -491,7 +493,11 @@ const nameNow = (rail: RailState, sheet: SheetKey): string =>
 function shiftBackProblem(rail: RailState, entry: ShiftEntry): string | null {
   const { sheet } = entry;
   const back = placesOf(entry).map(place => meeting(rail, sheet, { ...place, insert: !place.insert }));
-  const together = (id: number, group = id): boolean => (entry.group ?? entry.id) === group;
+  const leader = entry.group ?? entry.id;
+  const shifts = standing(rail, 'shift').filter(({ group }) => group === leader);
+  // Each of the change's rows and columns may have members of its own.
+  const own = new Set([leader, ...shifts.map(one => one.id)]);
+  const together = (id: number, group = id): boolean => own.has(group);
   const isNewer = (id: number, group?: number): boolean => id > entry.id && !together(id, group);
   const plain = plainBelow(rail);
   const readsLines = (one: ValueEntry): boolean => back.some(meets => reads(one, meets));
@@ -554,8 +560,12 @@ export const linesFeature: RailFeature = {
 };
 
 export const linesMembers = (rail: RailState) => ({
-  shiftLines: (key: SheetKey, asked: LinesAsked | readonly LinesAsked[], held?: readonly ThingPlaced[]) =>
-    shiftLines(rail, key, asked, held),
+  shiftLines: (
+    key: SheetKey,
+    asked: LinesAsked | readonly LinesAsked[],
+    held?: readonly ThingPlaced[],
+    group?: number,
+  ) => shiftLines(rail, key, asked, held, group),
   keptThings: (key: SheetKey, changes: readonly LineChange[], sizer: Parameters<typeof keptThings>[3]) =>
     keptThings(rail, key, changes, sizer),
 });

@@ -3,6 +3,7 @@
  * own of its kind does when lines are inserted or deleted; where those refuse it, one made here refuses in the same words.
  */
 import { parseFormula } from '../../formula/references.ts';
+import { blockAround } from '../../read/areas.ts';
 import { blockOf, mainCorner, mainPartOf, unlessA1 } from '../../read/panes.ts';
 import { parseRange, parseRef } from '../../read/sheet.ts';
 import { readTag } from '../../read/tags.ts';
@@ -55,6 +56,7 @@ import type {
   Placed,
   RailEntry,
   SiftEntry,
+  SummaryEntry,
   TableEntry,
   ViewEntry,
 } from '../types/entries.ts';
@@ -489,25 +491,29 @@ function chartAfter(chart: ChartMade, change: LineChange): ChartMade {
   return { ...chart, layout: { ...chart.layout, series: moved } };
 }
 
+/** All cells that a summary table has lain over, as it does again once it is taken back to what it was. */
+export function reachOfSummary({ corner, laid, origin, under }: SummaryEntry): Area {
+  const before = under?.kind === 'summary' ? [reachOfSummary({ ...under, corner })] : [];
+  return [areaOfTable({ corner, laid: origin.laid }), ...before].reduce(blockAround, areaOfTable({ corner, laid }));
+}
+
 /** Follows the list that it is made of, as Excel's does, and moves as a whole on its own sheet. */
-export const summary: Placed<EntryOf<'summary'>> = {
+export const summary: Placed<SummaryEntry> = {
   ...apart,
   areas: entry => [areaOfTable(entry)],
   moved: (entry, { sheet, here, change }) => {
     const { list } = entry;
-    if (here) {
-      const corner = placeAfter(entry.corner, change);
-      return corner === null || samePlace(corner, entry.corner) ? entry : { ...entry, corner };
-    }
-    const ref = list.sheet === sheet ? refMoved(list.ref, change) : list.ref;
-    return ref === null || ref === list.ref ? entry : { ...entry, ref, list: { ...list, ref } };
+    const corner = here ? placeAfter(entry.corner, change) : null;
+    const ref = (list.sheet === sheet && refMoved(list.ref, change)) || list.ref;
+    const stays = corner === null || samePlace(corner, entry.corner);
+    if (stays && ref === list.ref) return entry;
+    return { ...entry, corner: stays ? entry.corner : corner, ref, list: { ...list, ref } };
   },
   refuses: (entry, { here, sheet, change, nameOf }) => {
     const { list, table } = entry;
-    if (here) return pivotInWay(table.name, areaOfTable(entry), change);
-    return list.sheet === sheet && refMoved(list.ref, change) === null
-      ? summaryLosesList(`"${nameOf(entry.sheet)}"`)
-      : null;
+    const inWay = here ? pivotInWay(table.name, reachOfSummary(entry), change) : null;
+    if (inWay !== null || list.sheet !== sheet || list.table !== null) return inWay;
+    return refMoved(list.ref, change) === null ? summaryLosesList(`"${nameOf(entry.sheet)}"`) : null;
   },
 };
 

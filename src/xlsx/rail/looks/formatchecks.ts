@@ -101,12 +101,11 @@ export const objectsNow = kept(rail => {
   const { sheets, pkg } = calcView ?? view;
   const added = addedEntries(rail).map(({ sheet, part }) => ({ index: sheet, part }));
   const { tables, pivots } = objectsOf<SheetKey>({ pkg, sheets: [...sheets, ...added] });
-  const made = standing(rail, 'summary').map(entry => ({
-    sheet: entry.sheet,
-    name: entry.table.name,
-    area: areaOfTable(entry),
-  }));
-  return { tables, pivots: [...pivots, ...made] };
+  const laid = standing(rail, 'summary').map(({ sheet, table: { name }, origin, ...entry }) => {
+    return { sheet, name, area: areaOfTable(entry), part: origin.kind === 'file' ? origin.table : undefined };
+  });
+  const again = new Set(laid.map(({ part }) => part));
+  return { tables, pivots: [...pivots.filter(({ part }) => !again.has(part)), ...laid] };
 });
 
 export const pivotsOn = (rail: RailState, sheet: SheetKey): readonly Area[] =>

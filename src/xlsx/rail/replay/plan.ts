@@ -10,7 +10,8 @@ import { findTag, numberAttr } from '../../read/tags.ts';
 import type { PackageView, Relationship } from '../../read/types.ts';
 import { contentTypesOf, partsBehind, readRels, relsFor } from '../../read/workbook.ts';
 import { typesWith, withRelationships } from '../../write/packagelists.ts';
-import { renameInElements } from '../../write/sheetnames.ts';
+import { DRAWING_TYPES, rewrittenLinks } from '../../write/shapelinks.ts';
+import { renameInElements, renameInFormula } from '../../write/sheetnames.ts';
 import { CHART_TYPE, sheetParts as partsOnSheet, TABLE_TYPE } from '../../write/shiftparts.ts';
 import { PIVOT_CACHE_TYPE, PIVOT_TABLE_TYPE, renamedSource } from '../../write/shiftpivots.ts';
 import {
@@ -26,6 +27,7 @@ import type { RenameMap } from '../../write/types.ts';
 import { base, baseOf, openedView } from '../frame.ts';
 import { headingsNow } from '../headings.ts';
 import { addedEntries, copiedParts, sheetsNow } from '../identity.ts';
+import { summariesMade } from '../laidsheets.ts';
 import { sameValue } from '../samevalue.ts';
 import { kept, keptFor, standing, stands } from '../state.ts';
 import type { RailState, Replay, SheetInfo, SheetPlan } from '../types/state.ts';
@@ -108,7 +110,7 @@ function inFront(rail: RailState, now: readonly SheetInfo[]): Front {
     const after = nearestShown(now, active + 1);
     if (after >= 0) bring(after);
   }
-  const summary = standing(rail, 'summary').at(-1);
+  const summary = summariesMade(rail).at(-1);
   const made = summary ? now.findIndex(sheet => sheet.part === summary.part) : -1;
   if (made !== active && shows(now[made])) bring(made);
   if (select !== null) unselect.delete(select);
@@ -286,11 +288,15 @@ function sheetParts(rail: RailState, replay: Replay, plan: SheetPlan): void {
   }
 }
 
+const renamedLinks = (text: string, map: RenameMap): string =>
+  rewrittenLinks(text, formula => renameInFormula(formula, map));
+
 /** What names sheets and columns beside the workbook's own part and the sheets, by what it is. */
-const RENAMES: ReadonlyMap<string, (text: string, map: RenameMap) => string> = new Map([
+const RENAMES: ReadonlyMap<string | null, (text: string, map: RenameMap) => string> = new Map([
   [CHART_TYPE, (text, map) => chartXml(text, map).text],
   [TABLE_TYPE, (text, map) => tableXml(text, map).text],
   [PIVOT_CACHE_TYPE, renamedSource],
+  ...Array.from(DRAWING_TYPES, type => [type, renamedLinks] as const),
 ]);
 
 function renameInParts(rail: RailState, replay: Replay, map: RenameMap): void {
@@ -298,7 +304,7 @@ function renameInParts(rail: RailState, replay: Replay, map: RenameMap): void {
   const typeOf = contentTypesOf(pkg);
   for (const part of pkg.names()) {
     const type = typeOf(part);
-    const rename = RENAMES.get(type ?? '');
+    const rename = RENAMES.get(type);
     if (!rename || replay.out.get(part) === null) continue;
     const text = textNow(rail, replay, part);
     const renamed = rename(text, map);

@@ -167,7 +167,8 @@ function writeSheets(rail: RailState, replay: Replay): void {
   const map = renamesNow(rail);
   const fresh = new Set(replay.plan?.fresh.map(entry => entry.part));
   const related: string[] = [];
-  for (const part of replay.touched) {
+  // New parts beside them are numbered as they come, which is not to hang on what was changed first.
+  for (const part of [...replay.touched].sort()) {
     if (replay.gone.has(part)) continue;
     const edits = [...(replay.edits.get(part)?.values() ?? [])];
     const widths = replay.widths.get(part) ?? null;

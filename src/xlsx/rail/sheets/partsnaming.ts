@@ -12,13 +12,19 @@ import type { RailState } from '../types/state.ts';
 export const mentionsIn = (markup: string, name: string): boolean =>
   mentions(markup, name) || (/[&<>"']/.test(name) && mentions(decodeEntities(markup), name));
 
-/** Parts that never name a sheet, or whose text nobody follows to one. */
+/**
+ * Parts that never name a sheet, or whose text nobody follows to one. Slicers and timelines know PivotTables by numbers: what
+ * their text is called as a sheet may be is markup (`<data>`), a button or a table of the data model (`[orders].[Date]`).
+ */
 const NAMELESS =
-  /^(?:docProps|customXml|xl\/theme|xl\/(?:threadedComments|persons|pivotTables|externalLinks|richData|namedSheetViews|printerSettings|media))\/|^xl\/(?:sharedStrings|styles|calcChain|metadata)\.xml$|^xl\/charts\/(?:style|colors)\d+\.xml$|^xl\/comments\d*\.xml$|^xl\/pivotCache\/pivotCacheRecords\d+\.xml$/;
+  /^(?:docProps|docMetadata|customXml|xl\/theme|xl\/(?:threadedComments|persons|pivotTables|slicers|slicerCaches|timelines|timelineCaches|externalLinks|richData|namedSheetViews|printerSettings|media))\/|^xl\/(?:sharedStrings|styles|calcChain|metadata)\.xml$|^xl\/charts\/(?:style|colors)\d+\.xml$|^xl\/comments\d*\.xml$|^xl\/pivotCache\/pivotCacheRecords\d+\.xml$/;
 
 /** Other programs keep some of them elsewhere. */
 const NAMELESS_TYPE =
-  /[.-](?:sharedStrings|styles|calcChain|comments|theme|chartstyle|chartcolorstyle|(?:core|extended|custom)-properties)\+xml$/i;
+  /[.-](?:slicer(?:Cache)?|timeline(?:Cache)?|sharedStrings|styles|calcChain|comments|theme|chartstyle|chartcolorstyle|(?:core|extended|custom)-properties)\+xml$/i;
+
+/** They name a sheet as the source of a query too: "[Costs$]". */
+const CONNECTIONS = /^xl\/(?:connections\.xml$|queryTables\/)/;
 
 /** Names a sheet only in a shape that shows the text of a cell. */
 const DRAWING = /^xl\/drawings\/[^/]+\.xml$/;
@@ -44,7 +50,7 @@ export function refersIn(markup: string, name: string): boolean {
 /**
  * What may name a sheet and is no formula of a cell, a name, a chart or a table, in words: `isNamed` tells it of a part's
  * markup, and `except` are parts not asked. A chart of a newer kind is asked for references alone: its markup has words of
- * its own, such as "data", that many sheets are called.
+ * its own, such as "data", that many sheets are called. So is a connection, which names queries and tables of the data model.
  */
 export function partNaming(
   rail: RailState,
@@ -69,6 +75,7 @@ export function partNaming(
     if ([CHART_TYPE, TABLE_TYPE].includes(type) || NAMELESS_TYPE.test(type)) return false;
     const { text } = original(rail, part);
     if (type === CHARTEX_TYPE) return refersIn(text, name);
+    if (CONNECTIONS.test(part)) return refersIn(text, name) || mentionsIn(text, `${name}$`);
     if (DRAWING.test(part)) return showsCell(pkg, part) && isNamed(text, name);
     if (!/\.vml$/i.test(part)) return isNamed(text, name);
     // Of an old-style drawing only the formulas of its controls count.
@@ -80,8 +87,7 @@ export function partNaming(
 
 const NAMED: readonly (readonly [part: RegExp, words: string])[] = [
   [/^xl\/pivot(?:Tables|Cache)\//, 'A PivotTable'],
-  [/^xl\/(?:slicer|timeline)/, 'A slicer or a timeline'],
-  [/^xl\/(?:connections\.xml$|queryTables\/)/, 'A connection'],
+  [CONNECTIONS, 'A connection'],
   [/^xl\/ctrlProps\//, 'A form control'],
 ];
 

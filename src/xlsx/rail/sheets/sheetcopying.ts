@@ -11,7 +11,7 @@ import type { TagRecord } from '../../read/types.ts';
 import { placedFormulas, sharedProblem } from '../../write/formulaelements.ts';
 import { withOwnFormulas } from '../../write/movedformulas.ts';
 import { unselectTab } from '../../write/place.ts';
-import { renameInElements, renameInFormula, sameName } from '../../write/sheetnames.ts';
+import { LONGEST_NAME, renameInElements, renameInFormula, sameName } from '../../write/sheetnames.ts';
 import { withElement } from '../../write/sheetxml.ts';
 import { afterCells } from '../../write/shiftaround.ts';
 import { tagWithAttr } from '../../write/splice.ts';
@@ -64,11 +64,6 @@ export function copySheet(
     return refuse(`${own}, and which sheets a copy of it would add up is not known here. Copy the sheet in Excel.`);
   }
   const name = copyName(rail, info.name);
-  if (name.length > 31) {
-    return refuse(
-      `A copy of "${info.name}" would be named "${name}", longer than a sheet's name may be. Give the sheet a shorter name first.`,
-    );
-  }
 
   const { name: written, part } = targetOf(rail, key);
   const tables = twinTables(rail, part);
@@ -118,12 +113,16 @@ function copyProblem(rail: RailState, { name, part, type }: SheetInfo): string |
 
 // ---- The copy ------------------------------------------------------------------------------------------------------------------
 
+/** The name with a number after it, which what is too long of the name gives way to. */
 function copyName(rail: RailState, name: string): string {
   const stem = name.replace(/\s\(\d+\)$/, '');
   const taken = takenNames(rail);
-  let n = 2;
-  while (taken.some(other => sameName(other, `${stem} (${n})`))) n++;
-  return `${stem} (${n})`;
+  for (let n = 2; ; n++) {
+    const number = ` (${n})`;
+    // Half a character would be none.
+    const short = stem.slice(0, LONGEST_NAME - number.length).replace(/[\uD800-\uDBFF]$|\s+$/, '');
+    if (!taken.some(other => sameName(other, short + number))) return short + number;
+  }
 }
 
 /** The sheet's text with no formula shared among cells: each of the copy's may be typed over. */

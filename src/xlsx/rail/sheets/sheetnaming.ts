@@ -3,6 +3,7 @@
  * rename is refused where something would go on naming the sheet as it was.
  */
 import { contentTypesOf } from '../../read/workbook.ts';
+import { DRAWING_TYPES } from '../../write/shapelinks.ts';
 import { mentions, sameName, sheetNameProblem } from '../../write/sheetnames.ts';
 import { CHART_TYPE, TABLE_TYPE } from '../../write/shiftparts.ts';
 import { PIVOT_CACHE_TYPE } from '../../write/shiftpivots.ts';
@@ -87,7 +88,10 @@ function renameProblem(rail: RailState, was: string): string | null {
   );
   if (showing) return showing;
   const typeOf = contentTypesOf(pkg);
-  const renamed = pkg.names().filter(name => [CHART_TYPE, TABLE_TYPE, PIVOT_CACHE_TYPE].includes(typeOf(name) ?? ''));
+  const renamed = pkg.names().filter(name => {
+    const type = typeOf(name);
+    return [CHART_TYPE, TABLE_TYPE, PIVOT_CACHE_TYPE].includes(type ?? '') || DRAWING_TYPES.has(type);
+  });
   const elsewhere = partNaming(rail, was, mentionsIn, new Set(renamed));
   if (elsewhere !== null) {
     return `${elsewhere} may name "${was}", and this app does not change it, so the sheet keeps its name.`;

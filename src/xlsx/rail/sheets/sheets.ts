@@ -5,14 +5,13 @@
  * A change that could alter a formula's answer, or that something in the workbook could not follow, is refused in a
  * sentence.
  */
-import { sameName } from '../../write/sheetnames.ts';
 import { NO_SUCH_SHEET } from '../checks.ts';
 import { TABS_LOCKED } from '../features/locks.ts';
 import { tablesBackProblem } from '../features/names.ts';
 import { naturalOrder, orderNow, sheetInfo, sheetsNow } from '../identity.ts';
 import { readerProblem, runChanged } from '../sheetsindex.ts';
 import { nextId, put, readOnlyProblem, refuse } from '../state.ts';
-import type { RailEntry, RailResult, SheetAddEntry, SheetKey } from '../types/entries.ts';
+import type { RailResult, SheetKey } from '../types/entries.ts';
 import type { RailFeature, RailState } from '../types/state.ts';
 import { addSheet } from './sheetadding.ts';
 import { copyOf, copySheet } from './sheetcopying.ts';
@@ -70,33 +69,18 @@ function moveSheet(rail: RailState, key: SheetKey, to: number): RailResult {
 
 // ---- Taken back ---------------------------------------------------------------------------------------------------------------
 
-/** The sheet would have a name again that another one has now. */
-function nameTaken(rail: RailState, key: SheetKey, name: string): string | null {
-  const other = sheetsNow(rail).find(sheet => sheet.key !== key && sameName(sheet.name, name));
-  return other ? `A sheet called "${other.name}" is there now. Rename it first, then take this back.` : null;
-}
-
-const nameOf = (entry: RailEntry | null | undefined): string | null => (entry?.kind === 'sheet-name' ? entry.to : null);
-
 export const sheetsFeature: RailFeature = {
   undo: { 'sheet-delete': takeBackDeleted },
   undoProblem: {
     'sheet-add': (rail, entry) => {
-      if (entry.under) return nameTaken(rail, entry.sheet, (entry.under as SheetAddEntry).name);
+      if (entry.under) return null;
       const info = sheetInfo(rail, entry.sheet);
       const reader = addedReader(rail, { key: entry.sheet, born: entry.born, part: entry.part });
       if (!reader) return null;
       return `${reader.words} reads "${info?.name ?? entry.name}". ${reader.first.replace(/\.$/, ', then take this back.')}`;
     },
     'sheet-delete': (rail, entry) =>
-      nameTaken(rail, entry.sheet, entry.name) ??
-      (entry.part === null ? null : tablesBackProblem(rail, entry.part)) ??
-      listsBackProblem(rail, entry),
-    'sheet-name': (rail, { sheet, from, under }) => nameTaken(rail, sheet, nameOf(under) ?? from),
-    back: (rail, { sheet, under }) => {
-      const name = nameOf(under);
-      return name === null || sheet === null ? null : nameTaken(rail, sheet, name);
-    },
+      (entry.part === null ? null : tablesBackProblem(rail, entry.part)) ?? listsBackProblem(rail, entry),
   },
 };
 

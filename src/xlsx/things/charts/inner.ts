@@ -1,5 +1,5 @@
 /** What the labels of a plot's axes leave of its room. */
-import { INSET, LEAST, shareOfArea } from './canvas.ts';
+import { INSET, LEAST, shareOfChart } from './canvas.ts';
 import { BELOW, BESIDE, type Laid, type Plot } from './plot.ts';
 import type { Side } from './sides.ts';
 import type { Slots } from './slots.ts';
@@ -32,7 +32,7 @@ export function innerBox(
   slots: Slots,
   { model, area }: PlotTools,
 ): Pick<Plot, 'inner' | 'turned' | 'folded'> {
-  const given = model.plotLayout?.inner ? shareOfArea(model.plotLayout, area) : null;
+  const given = model.plotLayout?.inner ? shareOfChart(model.plotLayout, area) : null;
   const ofCategory = [category, sides.category] as const;
   const ofValues = [[value, sides.value] as const, ...(second === null ? [] : [[second, sides.second] as const])];
 

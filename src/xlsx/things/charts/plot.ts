@@ -1,5 +1,7 @@
 /** What the bars, lines and axes of a plot know of it, and what they ask of a series or an axis alike. */
 import type { Canvas, Place } from './canvas.ts';
+import type { Depth } from './depth.ts';
+import { isSaid } from './labels.ts';
 import { shareOf, within } from './scale.ts';
 import type { Side } from './sides.ts';
 import type { Slots } from './slots.ts';
@@ -27,7 +29,12 @@ export type Laid = {
 };
 
 /** A value axis with its scale. */
-export type Valued = Laid & { readonly scale: AxisScale; readonly ticks: readonly number[] };
+export type Valued = Laid & {
+  readonly scale: AxisScale;
+  readonly ticks: readonly number[];
+  /** How wide its labels would be without units of its own. */
+  readonly inOnes: number;
+};
 
 /** What a group's series stand on: its value axis, and its own category axis, which need not be the one that shows. */
 export type Ground = {
@@ -38,7 +45,9 @@ export type Ground = {
 };
 
 export type Plot = PlotTools & {
+  /** The front of it, where there is depth. */
   readonly inner: Box;
+  readonly depth: Depth | null;
   readonly onSide: boolean;
   /** The horizontal axis of points that have numbers both ways. */
   readonly across: Valued | null;
@@ -89,22 +98,20 @@ export function crossingOn({ crosses, crossesAt }: ChartAxis, { min, max }: Axis
   return within(crossesAt ?? 0, min, max);
 }
 
-export type ValueLabel = Pick<PointLabel, 'text' | 'format' | 'side' | 'moved' | 'frame'>;
-
 /** The labels that a series writes at its points, each null where none is; null when it writes none at all. */
-export function valueLabels(series: SeriesNow, group: GroupNow): ((point: number) => ValueLabel | null) | null {
+export function pointLabels(series: SeriesNow, group: GroupNow): ((point: number) => PointLabel | null) | null {
   const labels = series.labels ?? group.labels;
   if (labels === null) return null;
-  const said = (label: PointLabel): ValueLabel => ({
+  const said = (label: PointLabel): PointLabel => ({
     ...label,
     format: label.format ?? series.val?.format ?? null,
     side: label.side ?? group.labels?.side ?? null,
   });
-  const usual = labels.value ? said(labels) : null;
+  const usual = isSaid(labels) ? said(labels) : null;
   const { single } = labels;
   if (single === undefined) return usual && (() => usual);
   return point => {
     const own = single.get(point);
-    return own === undefined ? usual : own.value ? said(own) : null;
+    return own === undefined ? usual : isSaid(own) ? said(own) : null;
   };
 }

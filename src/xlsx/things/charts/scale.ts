@@ -14,6 +14,8 @@ type Fixed = {
 /** A step and an end that fall short by so little are taken as reached. */
 const CLOSE = 1e-9;
 const MOST_STEPS = 10;
+/** A step of a low plot in lines of its labels; a higher one has two steps less than lines. */
+const LOW_STEP = 1.3;
 const MOST_TICKS = 1001;
 
 /** Twelve figures, and never a negative zero. */
@@ -35,7 +37,8 @@ export function autoScale(
   top = fixed.max ?? top;
   if (!(top > bottom)) top = bottom + Math.max(1, Math.abs(bottom) * CLOSE);
 
-  const room = across ? Math.floor(outer / (3.8 * label.size)) : Math.floor(outer / lineOf(label)) - 2;
+  const lines = outer / lineOf(label);
+  const room = Math.floor(across ? outer / (3.8 * label.size) : Math.max(Math.floor(lines) - 2, lines / LOW_STEP));
   const steps = Number.isFinite(room) ? Math.min(MOST_STEPS, Math.max(1, room)) : 1;
   const major = fixed.major !== null && fixed.major > 0 ? fixed.major : unitFor((top - bottom) / steps);
   return {
