@@ -1,8 +1,9 @@
-/** What a name and a link cost on large workbooks, beside a value typed into a cell that comes to the same. */
+/** What names, headings and links cost on large workbooks. */
 
 import type { Session } from '../src/main/session/index.ts';
 import { bookBytes } from '../test/package.ts';
 import { blockNamed, cellNamed } from '../test/places.ts';
+import { tableOn } from '../test/tables.ts';
 import { answered, ledger, openedSession } from './ledger.ts';
 import { type Measure, middle, timed } from './measure.ts';
 
@@ -44,6 +45,35 @@ function nameChanged(): Measure {
   };
 }
 
+function headingRenamed(): Measure {
+  const rows = 20_000;
+  const words = (ref: string, text: string): string => `<c r="${ref}" t="str"><v>${text}</v></c>`;
+  const record = (row: number): string =>
+    `<row r="${row}"><c r="A${row}"><v>1</v></c><c r="B${row}"><f>T[[#This Row],[Price]]*2</f><v>2</v></c><c r="C${row}"><f>T[[#This Row],[Price]]+${row}</f><v>${row + 1}</v></c></row>`;
+  const records = Array.from({ length: rows }, (_, at) => record(at + 2)).join('');
+  const heads = `<row r="1">${words('A1', 'Price')}${words('B1', 'Twice')}${words('C1', 'More')}</row>`;
+  const sheet = `<worksheet xmlns:r="${RELS}"><sheetData>${heads}${records}</sheetData><tableParts count="1"><tablePart r:id="rId1"/></tableParts></worksheet>`;
+  const columns = ['Price', 'Twice', 'More'].map((name, at) => `<tableColumn id="${at + 1}" name="${name}"/>`).join('');
+  const table = `<table id="1" name="T" displayName="T" ref="A1:C${rows + 1}" totalsRowShown="0"><tableColumns count="3">${columns}</tableColumns></table>`;
+  return {
+    what: `a heading renamed that ${2 * rows} formulas name`,
+    beside: 'these looked at',
+    promised: { ms: 1000 },
+    measure: () => {
+      const session = openedSession(
+        bookBytes({
+          sheets: { List: sheet },
+          relates: [['styles', 'styles.xml']],
+          parts: { 'xl/styles.xml': STYLES, ...tableOn(table).parts },
+        }),
+      );
+      answered(session, () => session.type(0, cellNamed('F1'), '1'));
+      const took = timed(() => answered(session, () => session.type(0, cellNamed('A1'), 'Cost')));
+      return { took, unavoidable: timed(() => sheet.match(/\[Price]/g)) };
+    },
+  };
+}
+
 function linkPutOn(): Measure {
   return {
     what: 'a link put on one cell of 100,000 rows',
@@ -64,4 +94,4 @@ function linkPutOn(): Measure {
   };
 }
 
-export const measures: readonly Measure[] = [nameChanged(), linkPutOn()];
+export const measures: readonly Measure[] = [nameChanged(), headingRenamed(), linkPutOn()];

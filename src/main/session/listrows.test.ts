@@ -32,6 +32,9 @@ const list = (rows = 5): MadeSheet => {
   return cells;
 };
 
+const without = (cells: MadeSheet, ...refs: readonly string[]): MadeSheet =>
+  Object.fromEntries(Object.entries(cells).filter(([ref]) => !refs.includes(ref)));
+
 test('a figure typed under a list brings the formulas that read it, and a total goes on counting it', t => {
   const session = madeSession(t, { List: { ...list(), B8: ['=SUM(B2:B6)', 20], C8: ['=MAX(C2:C6)', 10] } });
   session.format(0, blockNamed('A3:A6'), 'bold', true);
@@ -76,6 +79,7 @@ test('what does not follow from the rows above is left to the person', t => {
     ['three rows have it', list(3), 'B5', '5', ''],
     ['one of the last four has another', { ...list(), D4: ['=B4+C4', 14] }, 'B7', '7', ''],
     ['the first has another', { ...list(), D2: ['=B2+C2', 12] }, 'B7', '7', 'B7*C7'],
+    ['a column between is left empty', without(list(), 'C3', 'C4', 'C5', 'C6'), 'B7', '7', 'B7*C7'],
     ['no formula reads it', list(), 'A7', 'Total', ''],
     ['it is no figure as those above', list(), 'B7', 'none', ''],
     ['it is a formula itself', list(), 'B7', '=SUM(B2:B6)', ''],

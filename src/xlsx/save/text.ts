@@ -29,10 +29,7 @@ export const TABLE_TYPE = 'application/vnd.openxmlformats-officedocument.spreads
 export const PIVOT_CACHE_TYPE = 'application/vnd.openxmlformats-officedocument.spreadsheetml.pivotCacheDefinition+xml';
 /** What names sheets, and columns of tables, beside the workbook part and the sheets. */
 export const NAMING: ReadonlySet<string | null> = new Set([
-  CHART_TYPE,
-  NEWER_CHART_TYPE,
-  TABLE_TYPE,
-  PIVOT_CACHE_TYPE,
+  ...[CHART_TYPE, NEWER_CHART_TYPE, TABLE_TYPE, PIVOT_CACHE_TYPE],
   ...DRAWING_TYPES,
 ]);
 

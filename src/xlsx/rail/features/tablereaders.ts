@@ -66,7 +66,7 @@ function followed(rail: RailState, sheet: SheetKey, table: Pick<TablePlace, 'are
 // ---- Formulas in cells ----------------------------------------------------------------------------------------------------------
 
 /** More formulas are not written anew for each row that a table takes in. */
-const MOST_FORMULAS = 1000;
+const MOST_FORMULAS = 5000;
 
 /** Whether the cell above or below one has the same formula for its own row: then each reads rows of its own. */
 function runsOn(rail: RailState, { sheet, row, col, value }: RewrittenCell): boolean {
