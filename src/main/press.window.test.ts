@@ -133,6 +133,8 @@ async function pdfOf(t: TestContext, session: Session, patience?: number) {
     /** Nothing is left of it. */
     end: async () => {
       await printing.end();
+      // What writes down the browser's own crashes ends a moment after it.
+      for (let tries = 0; tries < 100 && enginesOn(folder).length > 0; tries++) await pause(50);
       assert.deepEqual([readdirSync(folder), enginesOn(folder)], [[], []]);
     },
   };
