@@ -10,7 +10,7 @@ import { areaOfLines } from '../../xlsx/write/refshift.ts';
 import { moveCells, type PasteAnswer } from './clipboard.ts';
 import { asUsed, wholeOf } from './copies.ts';
 import { heldBySize } from './features/things.ts';
-import { refreshLater, takenOut } from './refresh.ts';
+import { refresh, takenOut } from './refresh.ts';
 import { done, railOf, refused } from './steps.ts';
 import type { SessionState, SheetKey } from './types.ts';
 
@@ -21,9 +21,14 @@ function moveBetween(session: SessionState, key: SheetKey, lines: Area, to: Area
   }
   const rail = railOf(session);
   const before = rail.keep();
-  const answer = moveInSteps(session, key, whole, lines, to);
-  if (!answer.ok) takenOut(session, before);
-  return answer.ok ? done(session, answer.made) : answer;
+  let stands = false;
+  try {
+    const answer = moveInSteps(session, key, whole, lines, to);
+    stands = answer.ok;
+    return answer.ok ? done(session, answer.made) : answer;
+  } finally {
+    if (!stands) takenOut(session, before);
+  }
 }
 
 function moveInSteps(session: SessionState, key: SheetKey, whole: 'rows' | 'cols', lines: Area, to: Area) {
@@ -32,11 +37,13 @@ function moveInSteps(session: SessionState, key: SheetKey, whole: 'rows' | 'cols
     whole === 'rows'
       ? (['row', lines.top, lines.bottom, to.top] as const)
       : (['col', lines.left, lines.right, to.left] as const);
+  if (wanted === first) return refused('They are there already.');
   const count = last - first + 1;
   const isOn = wanted > first;
   const shift = (change: LineChange, group?: number) => {
     const made = rail.shiftLines(key, change, heldBySize(session, key, [change]), group);
-    if (made.ok) refreshLater(session);
+    // Each step reads the sheet as the one before has left it, also where nobody looks.
+    if (made.ok) refresh(session);
     return made;
   };
   const room = { axis, at: isOn ? wanted + count : wanted, count, insert: true } as const;
@@ -49,7 +56,7 @@ function moveInSteps(session: SessionState, key: SheetKey, whole: 'rows' | 'cols
   const { id } = moved.entry;
   put(rail.state, { ...moved.entry, words: 'Moved in between others' });
   if (made.entry) put(rail.state, { ...made.entry, group: id });
-  refreshLater(session);
+  refresh(session);
   const closed = shift(left, id);
   if (!closed.ok) return refused(closed.why);
   const pasted = areaText(asUsed(session, areaOfLines({ ...room, at: wanted }), whole, key));

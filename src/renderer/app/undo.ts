@@ -79,7 +79,7 @@ const oneByOne = (what: 'undo' | 'redo', run: (book: ShownBook) => Promise<void>
 async function undo(book: ShownBook): Promise<void> {
   const [newest] = state.changes;
   const sheet = newest ? sheetOf(newest) : null;
-  if (!newest) note('There is nothing to undo.');
+  if (!newest) note('There is nothing to undo.', { brief: true });
   else if (await takeBack(book, newest.id)) await bringIntoSight(newest, sheet);
 }
 
@@ -95,7 +95,7 @@ async function redo(book: ShownBook): Promise<void> {
   const still = shownNow('book');
   const answer = await qor.redo(book.bookId);
   if (!still()) return;
-  note(answer.ok ? null : answer.why);
+  note(answer.ok ? null : answer.why, { brief: true });
   if (!answer.ok) return;
   const before = new Set(state.changes.map(({ id }) => id));
   applyChange(answer as ChangeMade);
