@@ -69,6 +69,8 @@ export type PointLabel = {
   readonly moved: Pick<Box, 'x' | 'y'> | null;
   /** The box that it stands in. */
   readonly frame: ChartLook | null;
+  /** That box points at what it speaks of. */
+  readonly pointed: boolean;
   readonly text: ChartTextLook;
 };
 
