@@ -315,6 +315,20 @@ test('trend lines lie nearest to the points of their series', () => {
   assert.ok(words(drawing).includes('Linear (Series1)'));
 });
 
+test('bars are hatched as their pattern says', () => {
+  const hatched = (form: string) => {
+    const colour = (local: string, hex: string) => `<a:${local}><a:srgbClr val="${hex}"/></a:${local}>`;
+    const fill = `<a:pattFill prst="${form}">${colour('fgClr', 'FF0000')}${colour('bgClr', 'FFFFFF')}</a:pattFill>`;
+    const { items } = drawn(plotted('barChart', [seriesXml(0, { values: [1], more: `<c:spPr>${fill}</c:spPr>` })]));
+    const hatch = items.flatMap(item => (item.t === 'rect' && item.hatch ? [item.hatch] : []))[0];
+    return hatch && [hatch.turned, hatch.crossed, hatch.colour, hatch.ground];
+  };
+  assert.deepEqual(hatched('wdUpDiag'), [135, false, '#FF0000', '#FFFFFF']);
+  assert.deepEqual(hatched('dkHorz'), [0, false, '#FF0000', '#FFFFFF']);
+  assert.deepEqual(hatched('diagCross'), [45, true, '#FF0000', '#FFFFFF']);
+  assert.equal(hatched('pct50'), undefined, 'dots are a colour from afar');
+});
+
 test('a label says the names it is asked for, and its box points at its bar', () => {
   const wedge = '<c:extLst><c:ext><c15:spPr><a:prstGeom prst="wedgeRectCallout"/></c15:spPr></c:ext></c:extLst>';
   const said = `${filled('FFFF00')}<c:showVal val="1"/><c:showCatName val="1"/><c:showSerName val="1"/>`;
