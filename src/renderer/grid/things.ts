@@ -92,6 +92,13 @@ function hatchNode({ turned, crossed, every, wide, colour: drawn, ground }: NonN
   return node;
 }
 
+/** A half-transparent colour that covers three times as much. */
+const brighter = (shade: string): string =>
+  shade.slice(0, 7) +
+  Math.min(255, 3 * Number.parseInt(shade.slice(7) || 'ff', 16))
+    .toString(16)
+    .padStart(2, '0');
+
 /** What is drawn with a fill, beside the run of colours that this may be, and over its shadow. */
 function filled({ fill, shades, hatch, shadow }: Filled, draw: (fill: string) => SVGElement): SVGElement {
   const run = shades ? shadesNode({ ...shades, scaled: true }, 1, 1) : hatch && hatchNode(hatch);
@@ -102,7 +109,7 @@ function filled({ fill, shades, hatch, shadow }: Filled, draw: (fill: string) =>
     const shade = colour(shadow.colour) ?? '#000000';
     // A line is too thin to glow as a filled form does: it shines closer by, and three times.
     const isLine = fill === null && shadow.x === 0 && shadow.y === 0;
-    node.style.filter = isLine ? thrown(shadow.blur / 8, shade).repeat(3) : thrown(shadow.blur / 2, shade);
+    node.style.filter = isLine ? thrown(shadow.blur / 8, brighter(shade)).repeat(3) : thrown(shadow.blur / 2, shade);
   }
   if (run === undefined) return node;
   const both = svg('g', {});
