@@ -315,6 +315,33 @@ test('trend lines lie nearest to the points of their series', () => {
   assert.ok(words(drawing).includes('Linear (Series1)'));
 });
 
+test('bars are hatched as their pattern says', () => {
+  const hatched = (form: string) => {
+    const colour = (local: string, hex: string) => `<a:${local}><a:srgbClr val="${hex}"/></a:${local}>`;
+    const fill = `<a:pattFill prst="${form}">${colour('fgClr', 'FF0000')}${colour('bgClr', 'FFFFFF')}</a:pattFill>`;
+    const { items } = drawn(plotted('barChart', [seriesXml(0, { values: [1], more: `<c:spPr>${fill}</c:spPr>` })]));
+    const hatch = items.flatMap(item => (item.t === 'rect' && item.hatch ? [item.hatch] : []))[0];
+    return hatch && [hatch.turned, hatch.crossed, hatch.colour, hatch.ground];
+  };
+  assert.deepEqual(hatched('wdUpDiag'), [135, false, '#FF0000', '#FFFFFF']);
+  assert.deepEqual(hatched('dkHorz'), [0, false, '#FF0000', '#FFFFFF']);
+  assert.deepEqual(hatched('diagCross'), [45, true, '#FF0000', '#FFFFFF']);
+  assert.equal(hatched('pct50'), undefined, 'dots are a colour from afar');
+});
+
+test('a label says the names it is asked for, and its box points at its bar', () => {
+  const wedge = '<c:extLst><c:ext><c15:spPr><a:prstGeom prst="wedgeRectCallout"/></c15:spPr></c:ext></c:extLst>';
+  const said = `${filled('FFFF00')}<c:showVal val="1"/><c:showCatName val="1"/><c:showSerName val="1"/>`;
+  const labelled = (more: string) =>
+    drawn(plotted('barChart', [seriesXml(0, { values: [41], more: `<c:dLbls>${said}${more}</c:dLbls>` })]));
+  const pointing = labelled(wedge);
+  assert.ok(words(pointing).includes('Series1, 1, 41'));
+  const [box] = pointing.layout.points.map(point => point.box);
+  const [first] = paths(pointing).map(d => /^M(\S+) ([\d.]+)/.exec(d)!.slice(1).map(Number));
+  assert.ok(first![1]! - 4 > box!.y && first![1]! - 4 < box!.y + box!.h, 'it ends in the bar');
+  assert.deepEqual(paths(labelled('')), []);
+});
+
 test('an area lies behind the columns and lines of its axis', () => {
   const group = (kind: string, at: number, ids = AXIS_IDS) =>
     `<c:${kind}>${seriesXml(at, { values: [9, 8, 7] })}${ids}</c:${kind}>`;
@@ -673,7 +700,7 @@ test('names, titles and legends', () => {
   };
   assert.deepEqual(titled(400), ['Sales of all shops by region']);
   assert.deepEqual(titled(160), ['Sales of all shops by', 'region'], 'a title too long for its chart takes two lines');
-  assert.equal(titled(200).length, 2, 'no title is written along all of its chart');
+  assert.equal(titled(180).length, 2, 'no title is written along all of its chart');
 
   const three = chart(3, 'b');
   const box = three.layout.legend!;

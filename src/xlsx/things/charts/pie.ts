@@ -162,7 +162,9 @@ function drawLabel(
   { area, model }: PlotTools,
 ): void {
   const middle = (from + to) / 2;
-  const { text, side } = label;
+  const { text } = label;
+  // With depth the file tells how far it was moved from outside.
+  const side = disc !== null && label.moved !== null ? 'outEnd' : label.side;
   const reach =
     (Math.abs(Math.sin(middle)) * widestOf(lines, text) +
       (Math.abs(Math.cos(middle)) * lines.length * lineOf(text)) / (disc ? flatness(disc.tilt) : 1)) /
@@ -173,6 +175,14 @@ function drawLabel(
   };
   const radius = ring.hole > 0 ? (ring.r + ring.hole) / 2 : inPie();
   const ink = model.modern ? '#404040' : '#000000';
-  const at = onRing(ring, radius, middle);
-  writeLabel(canvas, disc === null ? at : seenOn(disc, at), lines, label, 'middle', { area, ink });
+  const [at, rim] = [onRing(ring, radius, middle), onRing(ring, 0.98 * ring.r, middle)];
+  writeLabel(
+    canvas,
+    disc === null ? at : seenOn(disc, at),
+    lines,
+    label,
+    'middle',
+    { area, ink },
+    disc === null ? rim : seenOn(disc, rim),
+  );
 }

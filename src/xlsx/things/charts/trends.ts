@@ -72,11 +72,11 @@ export function trendOf(
 
 function curveOf(kind: string, order: number, points: readonly Point[]): Curve | null {
   const same: Curve = value => value;
-  const [ofX, ofY, back] = [
-    kind === 'log' || kind === 'power' ? Math.log : same,
-    kind === 'exp' || kind === 'power' ? Math.log : same,
-    kind === 'exp' || kind === 'power' ? Math.exp : same,
-  ];
+  const most = points.reduce((far, [x]) => Math.max(far, Math.abs(x)), 0) || 1;
+  // High powers of large numbers would leave nothing of the small ones.
+  const ofX = kind === 'log' || kind === 'power' ? Math.log : (x: number): number => x / most;
+  const isGrowth = kind === 'exp' || kind === 'power';
+  const [ofY, back] = isGrowth ? [Math.log, Math.exp] : [same, same];
   const turned = points.map(([x, y]): Point => [ofX(x), ofY(y)]);
   const factors = nearest(turned, kind === 'poly' ? order : 1);
   return factors && (x => back(factors.reduceRight((sum, factor) => sum * ofX(x) + factor, 0)));
