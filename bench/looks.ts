@@ -44,6 +44,8 @@ const shuffled = Array.from({ length: 10_000 }, (_, row) => `${(row * 7919) % 10
   '\n',
 );
 const LIST = 'A1:J10001';
+/** Beside the sheet's own rows: over all 100,000 of them the buttons of a sift would reach down, as in Excel. */
+const ALONE = 'L1:U10001';
 const sortedBy = { keys: [{ at: 1, descending: false }], headings: true, matchCase: false, across: false };
 
 const undone = (): SessionAnswer => session.undo(session.changes()[0]?.id ?? 0);
@@ -64,13 +66,13 @@ export const measures: readonly Measure[] = [
   ),
   within('every third of 10,000 rows kept in sight, and coloured', () => {
     must(
-      session.paste(0, blockNamed('A2'), {
+      session.paste(0, blockNamed('L2'), {
         text: shuffled.replaceAll(/\tName \d+/g, (_, at: number) => `\t${at % 3}`),
       }),
     );
-    must(session.siftButtons(0, blockNamed(LIST)));
-    must(session.siftColumn(0, cellNamed('B1'), { kind: 'values', values: ['1'], dates: [], blank: false }));
-    return session.format(0, blockNamed('A2:J10001'), 'fill', 'FFFF00');
+    must(session.siftButtons(0, blockNamed(ALONE)));
+    must(session.siftColumn(0, cellNamed('M1'), { kind: 'values', values: ['1'], dates: [], blank: false }));
+    return session.format(0, blockNamed('L2:U10001'), 'fill', 'FFFF00');
   }),
   within('100,000 cells moved', () => {
     const copied = must(session.copy(0, blockNamed(BLOCK), { cut: true }));

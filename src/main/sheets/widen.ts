@@ -83,9 +83,9 @@ export function widerFor(prep: PreparedView, index: number, area: Area, dpr: num
   };
   let drawn = 0;
   /** By format, asked once each: a typed value meets one, and a workbook may have thousands. */
-  const general: boolean[] = [];
-  const isGeneral = (s: number): boolean =>
-    (general[s] ??= formatCodeOf(reader.styles, s, reader.locale) === 'General');
+  const codes: string[] = [];
+  const codeOf = (s: number): string => (codes[s] ??= formatCodeOf(reader.styles, s, reader.locale));
+  const isGeneral = (s: number): boolean => codeOf(s) === 'General';
   const draw = (cell: CellRecord | null): void => {
     if (cell === null || drawn > MOST_DRAWN || numberOf(cell, book.date1904) === null) return;
     if (cell.f !== null && isGeneral(cell.s)) return;
@@ -100,7 +100,7 @@ export function widerFor(prep: PreparedView, index: number, area: Area, dpr: num
       entry,
       ({ col, s, type, formula, from, to }, source) => {
         if (!within(col) || type !== 'n' || from < 0 || (formula && isGeneral(s))) return;
-        const shape = isGeneral(s) ? shapeOf(source.slice(from, to)) : null;
+        const shape = shapeOf(source.slice(from, to), codeOf(s));
         if (shape !== null) see(entry.r, col, s * SHAPES + shape);
         // Once enough were drawn, no further row is read for it.
         else if (drawn <= MOST_DRAWN) draw(cells.at(entry.r, col));
@@ -137,8 +137,17 @@ const SHOWN = /^(?:0|-?(?:[1-9]\d*(?:\.\d*[1-9])?|0\.[1-9](?:\d*[1-9])?))$/;
 
 const SHAPES = 512;
 
-/** One figure for all numbers that are as wide as each other in General; null for one that has to be drawn to know. */
-function shapeOf(written: string): number | null {
+/** Formats that show each number with the same places, and those whose digits before the point tell how many they show. */
+const PLACES = /^(?:#,##)?0(?:\.0+)?$/;
+const WHOLE_PART = /^-?(?!9+(?:\.|$))[1-9]\d*(?=\.\d+$|$)/;
+
+/** One figure for all numbers that are as wide as each other in a format; null for one that has to be drawn to know. */
+function shapeOf(written: string, code: string): number | null {
+  if (code !== 'General') {
+    // Rounded, nines may become one digit more.
+    const whole = PLACES.test(code) && written.length < 16 ? WHOLE_PART.exec(written)?.[0] : undefined;
+    return whole === undefined ? null : whole.length * 2 + (written.startsWith('-') ? 1 : 0);
+  }
   if (written.length > 10 || !SHOWN.test(written)) return null;
   return (written.length * 16 + written.indexOf('.') + 1) * 2 + (written.startsWith('-') ? 1 : 0);
 }

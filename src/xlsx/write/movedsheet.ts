@@ -16,6 +16,7 @@ import type { BookMoves } from './linemoves.ts';
 import { movedCells } from './movedcells.ts';
 import { movedFormulas } from './movedformulas.ts';
 import { shiftAround, shiftReadsAround } from './shiftaround.ts';
+import { knowMarks } from './shiftcells.ts';
 import { naming, ownOrNaming } from './shiftgate.ts';
 import { applySplices } from './splice.ts';
 
@@ -75,7 +76,10 @@ export function movedSheet(sheet: OpenedSheet, moves: BookMoves): MovedSheet | n
   if (cells.rows === null) return { text: now, scan: scanSheet(now), formulas };
   const size = now.length - around.length;
   const data = { start: place, end: place + size };
-  return { text: now, scan: { ...scanSheet(around), rows: cells.rows, data }, formulas };
+  const moved = { ...scanSheet(around), rows: cells.rows, data };
+  // Only of a sheet without comments among its cells are the rows told.
+  knowMarks(moved, false);
+  return { text: now, scan: moved, formulas };
 }
 
 const before = ({ at, end, insert }: Splice, by: number): Splice => ({ at: at - by, end: end - by, insert });

@@ -32,6 +32,8 @@ function deeper(deepest: Deepest, look: HeightLook, marks: number): Deepest {
   return counts ? { ...deepest, fall: risefall[1] } : deepest;
 }
 
+const isTall = ({ top, bottom }: Area): boolean => bottom > top;
+
 /**
  * Those among some rows whose deepest text changed with a whole column's font. What is typed changes nothing here, since an
  * empty cell counts in its own font already. `shares` are the columns' own, as they look now and in the file.
@@ -46,7 +48,7 @@ export function descents(
   const formats = formatsNow(rail);
   // Cells joined down over rows count for none of them.
   const outside = (merges: readonly Area[]): ((row: number, col: number) => boolean) => {
-    const tall = merges.filter(({ top, bottom }) => bottom > top);
+    const tall = merges.filter(isTall);
     const at = byRow(tall);
     return (row, col) => tall.length === 0 || !at(row).some(({ left, right }) => left <= col && col <= right);
   };
@@ -73,6 +75,9 @@ export function descents(
   let was = SHALLOW;
   let is = SHALLOW;
   let restyledHere: ReadonlyMap<number, HeightLook> | undefined;
+  // A cell like the one before it hangs no deeper: of a million most are such.
+  let [format, marks] = [-1, -1];
+  const someTall = [scan.merges, rail.ask.mergesNow(rail, part)].some(merges => merges.some(isTall));
   const finish = (): void => {
     before.set(row, was);
     after.set(row, is);
@@ -85,7 +90,9 @@ export function descents(
         was = SHALLOW;
         is = after.get(row) ?? SHALLOW;
         restyledHere = restyled.get(row);
-      }
+      } else if (cell.s === format && cell.marks === marks && restyledHere === undefined && !someTall) return;
+      format = cell.s;
+      marks = cell.marks;
       const look = formatLook(rail, cell.s);
       if (wasOutside(row, cell.col)) was = deeper(was, look, cell.marks);
       if (isOutside(row, cell.col)) is = deeper(is, restyledHere?.get(cell.col) ?? look, cell.marks);
