@@ -482,7 +482,7 @@ function holds(rail: RailState, replay: Replay, part: string, known: KeptGround,
   return true;
 }
 
-/** Values that a ground may not have, and over which others were typed since: these may be taken back before it is looked at. */
+/** Values over which others were typed since, that a ground may not have: they show again as soon as those go. */
 const typedOver = (
   rail: RailState,
   replay: Replay,
