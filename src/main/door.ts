@@ -119,7 +119,7 @@ export function createDoor(needs: DoorNeeds) {
       const found = marksOfFile(filePath, bytes, { letters, locale: settings().locale });
       if (signs === null && found?.others) {
         waited = true;
-        signs = await needs.confirmMarks(label, found.others);
+        signs = await needs.confirmMarks(label, found.others, found.marks);
         if (signs === 'cancel') return CANCELED;
       }
       const marks = (signs === 'file' ? found?.others : null) ?? found?.marks ?? null;

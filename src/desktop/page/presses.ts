@@ -247,7 +247,11 @@ export function makePresses(
   const hearKey = (event: KeyboardEvent) => {
     const { key, charCode, repeat } = event;
     // The layer's own key, and what an input method composes.
-    if (key === 'F24' || key === 'Process' || (event.isComposing && !comesBack(event))) return;
+    if (key === 'F24' || key === 'Process' || (event.isComposing && !comesBack(event))) {
+      // On some systems an accent and its letter are composed.
+      if (key !== 'F24') endAccent();
+      return;
+    }
     if (event.type === 'keyup') {
       if (!keysDown.delete(nameOf(event))) stop(event);
       if (key === 'Alt' && altWaits !== null) keepKey(altWaits, modifiersOf(altWaits), '');

@@ -437,15 +437,23 @@ test('Save as to a text file asks for the one sheet it keeps, and writes the she
 
 test('how many numbers a workbook has less of than its text file is said before it is written', async t => {
   const folder = folderFor(t);
-  const cases: readonly (readonly [lines: string, says: string | null])[] = [
+  const ZEROS = 'To keep the zeros in the workbook too, give their cells the number format';
+  const cases: readonly (readonly [lines: string, says: string | null, way?: string])[] = [
     [
       'id,zip\n123456789012345678,01234\n"987654321098765432",7\n5,"0078"\n6,0099\n',
       'In a workbook 2 long numbers lose their last digits, and 3 numbers lose the zeros before them.',
+      'To keep one in the workbook too, type it there with an apostrophe before it.',
+    ],
+    ['code\n00123\n"00007"\n12345\n', 'In a workbook 2 numbers lose the zeros before them.', `${ZEROS} 00000.`],
+    [
+      'code,id\n00123,123456789012345678\n00007,1\n',
+      'In a workbook 1 long number loses its last digits, and 2 numbers lose the zeros before them.',
+      `${ZEROS} 00000. To keep a long number, type it there with an apostrophe before it.`,
     ],
     ['id\n123456789012345678\n', 'In a workbook 1 long number loses its last digits.'],
     ['id,zip\n1234567890123450,0.5\n00:30,0\n', null],
   ];
-  for (const [lines, says] of cases) {
+  for (const [lines, says, way = ''] of cases) {
     const disk = new TextEncoder().encode(lines);
     const made = textWorkbook(disk, { ext: '.csv', stem: 'Ids', locale: EN_US, codeFor: () => null });
     assert.ok(made.ok);
@@ -454,8 +462,9 @@ test('how many numbers a workbook has less of than its text file is said before 
     });
     const target = join(folder, `${lines.length}.xlsx`);
     const said: string[] = [];
-    const showMessage = async ({ message, cancelButton }: MessageBox) => {
+    const showMessage = async ({ message, detail, cancelButton }: MessageBox) => {
       said.push(message);
+      assert.ok(detail?.endsWith(way), detail);
       return cancelButton;
     };
     // Where they stand does not matter.

@@ -1,5 +1,6 @@
 /** What the page draws a sheet from, where the keyboard's jumps land, and the sheets themselves. */
 
+import { BACKDROP } from '../../bridge/shapes.ts';
 import type { Direction, ErrorCheck, WatchedCell } from '../../bridge/types.ts';
 import { placeRef } from '../../xlsx/read/view.ts';
 import { foundAt, positionOf } from '../session/addresses.ts';
@@ -54,7 +55,7 @@ export function sheetHandlers(shell: Shell) {
     things: (book, sheet, list) => (Array.isArray(list) ? thingsAt(book.prep, positionOf(book, sheet), list) : []),
     picture: (book, sheet, n) => {
       const place = numberIn(n);
-      return Number.isInteger(place) && place >= 0
+      return Number.isInteger(place) && place >= BACKDROP
         ? pictureAt(book.prep, positionOf(book, sheet), place, (...picture) => shell.pictures.offer(book, ...picture))
         : refusal('There is no picture there.');
     },

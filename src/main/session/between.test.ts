@@ -10,7 +10,7 @@ import type { Session } from './index.ts';
 
 const LIST: MadeSheet = {
   ...{ A1: 'a', B1: 'b', C1: 'c', D1: 'd', A2: 'e', B2: 2, C2: 3, D2: 4, A3: 'f', B3: 20, C3: 30, D3: 40, A4: 'g' },
-  ...{ F1: ['C2*10', 30], F2: ['SUM(A2:D2)', 9], F3: ['C$3+1', 31] },
+  ...{ F1: ['C2*10', 30], F2: ['SUM(B2:D2)+SUM(C2:C4)', 42], F3: ['C$3+1', 31] },
 };
 
 const texts = (session: Session, refs: string): string =>
@@ -39,9 +39,11 @@ for (const [from, to, cells, order, formulas] of CASES) {
     session.journal = { id: 'x', write, stop: () => {}, clear: () => {}, rest: () => {}, kept: 'yes', started: true };
     const isMoved = (now: Session): void => {
       assert.equal(texts(now, cells), order);
-      const moved = [...cells.split(' '), 'F1', 'F2', 'F3'];
-      const held = moved.map(ref => now.editText(0, cellNamed(ref))).filter(text => /\*10|\+1/.test(text));
-      assert.deepEqual([held, shown(now, 'A1', 1)], [formulas, '3']);
+      const held = ['F1', 'F2', 'F3', 'F4'].map(ref => [now.editText(0, cellNamed(ref)), shown(now, ref)]);
+      const found = held.map(([text]) => text).filter(text => /\*10|\+1/.test(text!));
+      // A total of all the lines that changed places has them still.
+      const total = held.find(([text]) => text?.startsWith('=SUM'))?.[1];
+      assert.deepEqual([found, total, shown(now, 'A1', 1)], [formulas, '42', '3']);
     };
     assert.ok(session.type(0, cellNamed('H9'), 'x').ok);
     const answer = session.moveBetween(0, blockNamed(whole(from)), blockNamed(whole(to)));

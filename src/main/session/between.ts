@@ -44,7 +44,7 @@ function moveInSteps(session: SessionState, key: SheetKey, whole: 'rows' | 'cols
   if (!made.ok) return refused(made.why);
   const left = { axis, at: isOn ? first : first + count, count, insert: false } as const;
   const [from, into] = [left, room].map(areaOfLines) as [Area, Area];
-  const moved = moveCells(session, { key, area: from, whole }, key, into.top, into.left);
+  const moved = moveCells(session, { key, area: from, whole }, key, into.top, into.left, true);
   if (!moved.ok) return moved;
   const { id } = moved.entry;
   put(rail.state, { ...moved.entry, words: 'Moved in between others' });

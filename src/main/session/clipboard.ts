@@ -154,13 +154,14 @@ export function moveCells(
   key: SheetKey,
   top: number,
   left: number,
+  between?: true,
 ) {
   const area = whole === null ? block : asUsed(session, block, whole, from, key);
   const unseen = outOfSight(session, from, area, 'those would be moved');
   if (unseen) return refused(unseen);
   const rail = railOf(session);
   if (session.handNote) handMove(session, rail, from, area, top - area.top, left - area.left, key);
-  const options = { today: session.today, lines: whole };
+  const options = { today: session.today, lines: whole, between };
   const part = rail.sheetInfo(from)?.part ?? null;
   const joined = part !== null && rail.mergesOf(part).some(one => covers(area, one));
   const answer =

@@ -118,7 +118,8 @@ export function lostInWorkbook(session: SessionState): ShortenedFields {
   const { options, prep } = session;
   const position = prep.book.sheets.findIndex(({ key }) => key === OPENED_TEXT);
   const sheet = prep.reader.sheet(position);
-  if (session.textKind === null || !options.text?.readAs || !sheet) return { first: null, digits: 0, zeros: 0 };
+  if (session.textKind === null || !options.text?.readAs || !sheet)
+    return { first: null, digits: 0, zeros: 0, code: null };
   const { disk, readAs } = options.text;
   return fieldsShortened({ disk, readAs }, { now: { reader: prep.reader, sheet }, changes: textShifts(session) });
 }

@@ -185,6 +185,28 @@ test('several tabs cannot be chosen, which is said, and typing goes on in the sh
   }
 });
 
+test('a drag is ended by Escape, and a tab dragged along says how a sheet is moved', async () => {
+  await pressCell(2, 1);
+  for (const selector of ['#grid .g-fill-handle', '#grid .g-sel']) {
+    const { left, top } = await boxOf(selector);
+    const [x, y] = [left + 1, top + 3];
+    await mouse({ kind: 'move', x, y });
+    await mouse({ kind: 'down', x, y, clicks: 1 });
+    await mouse({ kind: 'move', x, y: y + 30 });
+    await mouse({ kind: 'move', x, y: y + 70 });
+    await keys('Escape');
+    await mouse({ kind: 'up', x, y: y + 70, clicks: 1 });
+  }
+  const [from, to] = [await boxOf('[data-index="0"]'), await boxOf('[data-index="1"]')];
+  await drag([from.left + 9, from.top + 9], [to.left + 9, to.top + 9]);
+  await says('A sheet is moved from the menu of its tab');
+  assert.equal(await run('__calvora.changes.length'), 0);
+  await write('here');
+  await keys('Enter');
+  await reads(shows('A2 A3'), 'here,');
+  await undoAll();
+});
+
 test('after a double-click on nothing round the cells, text goes into the chosen cell', async () => {
   for (const bar of ['#ribbon-tabs', '#sheet-tabs']) {
     await pressCell(6, 1);

@@ -10,13 +10,16 @@ import { focusGrid } from './sheetgrid.ts';
 import { state } from './state.ts';
 import { type Feature, KEY_STEPS } from './types.ts';
 
+/** Whether a control beside the cells has the keyboard from them only for having been pressed. */
+const keepsNoKeys = (control: HTMLElement): boolean =>
+  state.sheetView !== null && control.closest('#book, .bar') !== null && document.activeElement === control;
+
 /** The action of the nearest element that carries one, unless that one is switched off. */
 function pressed(event: MouseEvent): void {
   const control = (event.target as Element).closest<HTMLElement>('[data-action]');
   if (control === null || control.matches(':disabled')) return;
   // Who presses a control with the mouse goes on typing into the cells, unless the action asks for something itself.
-  const aside = event.detail > 0 && control.closest('#book, .bar') && document.activeElement === control;
-  if (aside && state.sheetView !== null) focusGrid();
+  if (event.detail > 0 && keepsNoKeys(control)) focusGrid();
   void act(control.dataset['action']!, { ...control.dataset });
 }
 
@@ -39,7 +42,12 @@ let clicks = 0;
 function letGo({ target, clientX, clientY }: MouseEvent): void {
   const held = down;
   down = null;
-  if (held === null || Math.hypot(clientX - held.x, clientY - held.y) > 4) return;
+  if (held === null) return;
+  if (Math.hypot(clientX - held.x, clientY - held.y) > 4) {
+    // A press taken back leaves the keyboard where it was.
+    if (keepsNoKeys(held.control)) focusGrid();
+    return;
+  }
   if (!held.control.contains(target as Element)) {
     click(held.control);
     return;

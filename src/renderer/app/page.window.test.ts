@@ -262,16 +262,13 @@ test('the Name Box and links go to cells, blocks, whole lines and names, and say
 
   await page.press('#sheet-line [data-index="0"]');
   await page.until(`__calvora.sheetView?.name === 'Budget'`);
-  for (const [row, block] of [
-    [1, 'B2:C4'],
-    [2, 'A1:C9'],
-  ] as const) {
-    await page.press('#sheet-line [data-index="0"]');
-    await page.until(`__calvora.sheetView?.name === 'Budget'`);
-    await page.pressCell(row, 1);
-    await page.press('#open-link');
-    await goesTo('Notes', block);
-  }
+  await page.pressCell(1, 1);
+  await goesTo('Notes', 'B2:C4');
+  await page.press('#sheet-line [data-index="0"]');
+  await page.until(`__calvora.sheetView?.name === 'Budget'`);
+  await page.run('__calvora.grid.select(2, 1)');
+  await page.press('#open-link');
+  await goesTo('Notes', 'A1:C9');
 });
 
 test('the boxes of the tools send what was typed', async t => {

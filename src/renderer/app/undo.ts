@@ -49,8 +49,11 @@ async function bringIntoSight({ ref }: ChangeRecord, id: string | null): Promise
   gridOf().reveal(nearest(top, bottom, shown.r0, shown.r1), nearest(left, right, shown.c0, shown.c1));
 }
 
-const takeBack = async ({ bookId }: ShownBook, id: number): Promise<boolean> =>
-  (await applied(() => qor.undo(bookId, id), 'That change could not be taken back.')) !== null;
+async function takeBack({ bookId }: ShownBook, id: number): Promise<boolean> {
+  // What was said of the change holds no more.
+  note(null);
+  return (await applied(() => qor.undo(bookId, id), 'That change could not be taken back.')) !== null;
+}
 
 async function undoOne(id: number): Promise<boolean> {
   const { book } = state;

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { colName } from '../../bridge/cellref.ts';
+import { colName, sheetRef } from '../../bridge/cellref.ts';
 import type { SheetTab, TemplateCatalogue } from '../../bridge/types.ts';
 import { galleryItems } from '../windows/gallery.ts';
 import { recalculatedWords, stateWords } from './changes.ts';
@@ -8,7 +8,7 @@ import { madeAt, when } from './files/start.ts';
 import { keptWords, sheetAfter } from './sheets/sheets.ts';
 import { state } from './state.ts';
 import type { ShownBook } from './types.ts';
-import { blockRefOf, linesWords, sheetRef } from './words.ts';
+import { blockRefOf, linesWords } from './words.ts';
 
 const MINUTE = 60_000;
 const HOUR = 60 * MINUTE;

@@ -4,6 +4,7 @@
  * outlast their first row. A pane's layers, back to front: the sheet, which scrolling only moves (boxes with their fills
  * and gridlines, the cells' own borders, the texts), the things on it, the page map, what is chosen.
  */
+import type { makeBackdrop } from './backdrop.ts';
 import type { Boxes, DrawnBox } from './boxes.ts';
 import { type CellBlocks, firstFrom } from './cellblocks.ts';
 import { type EdgePath, edgesOf, pathsOf, upright } from './edges.ts';
@@ -128,6 +129,7 @@ type CellTools = {
   readonly boxes: Boxes;
   readonly texts: TextBoxes;
   readonly heldBoxes: Things['heldBoxes'];
+  readonly drawBackdrop: ReturnType<typeof makeBackdrop>;
   readonly pagesLayer: (ox: number, oy: number, w: number, h: number) => SVGElement;
   readonly selectionBox: (ox: number, oy: number, w: number, h: number) => HTMLElement;
   readonly arrows: (pane: string, ox: number, oy: number, w: number, h: number) => readonly Element[];
@@ -662,6 +664,7 @@ export function makeCells(state: GridState, tools: CellTools) {
     drawRows(pane, r0, r1);
     drawAreas(pane, r0, r1);
     drawFrame(pane, ox, oy, name);
+    tools.drawBackdrop(pane);
 
     pane.sheet.style.transform = `translate(${px(pane.baseX - ox)}, ${px(pane.baseY - oy)})`;
     const w = Number.parseFloat(pane.node.style.width) || Number.POSITIVE_INFINITY;

@@ -5,6 +5,7 @@
 
 import { colName } from '../../bridge/cellref.ts';
 import type { Cell, Look } from '../../bridge/types.ts';
+import { makeBackdrop } from './backdrop.ts';
 import { makeBoxes } from './boxes.ts';
 import { makeCellBlocks } from './cellblocks.ts';
 import { emptyPane, makeCells, paneView } from './cells.ts';
@@ -74,6 +75,7 @@ export function create(host: HTMLElement, options: GridOptions = {}): Grid {
     texts,
     arrows,
     heldBoxes: things.heldBoxes,
+    drawBackdrop: makeBackdrop(state, { geometry, rows, schedule }),
     ...overlay,
   });
   const heads = makeHeads(state, elements, geometry, range);
@@ -407,7 +409,7 @@ export function create(host: HTMLElement, options: GridOptions = {}): Grid {
   // --- Listening ----------------------------------------------------------------------------------------------------
 
   if (!options.still) {
-    const pressKey = makeKeys(state, { geometry, screen, options, selecting, things, boxes, schedule });
+    const pressKey = makeKeys(state, { geometry, screen, options, selecting, things, boxes, schedule, endDrag });
     listenToEdges(state, elements, geometry, hits, options);
     listenToMargins(elements, options);
     listenToMouse(state, {

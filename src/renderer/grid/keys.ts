@@ -13,6 +13,8 @@ type KeyTools = {
   readonly things: Things;
   readonly boxes: Boxes;
   readonly schedule: () => void;
+  /** Lets go of what the mouse drags. */
+  readonly endDrag: () => void;
 };
 
 const ARROWS: ReadonlyMap<string, readonly [dr: number, dc: number, dir: Direction]> = new Map([
@@ -227,6 +229,11 @@ export function makeKeys(state: GridState, tools: KeyTools) {
     if (state.view === null) return false;
     // The browser cuts with it, as with Ctrl+X.
     if (press.key === 'Delete' && press.shift && !press.ctrl && !press.alt) return false;
+    if (press.key === 'Escape' && (state.dragging === 'move' || state.dragging === 'fill')) {
+      tools.endDrag();
+      tools.schedule();
+      return true;
+    }
     if (thingKey(press) || endKey(press)) return true;
     if (press.key === ' ' && spaceKey(press)) return true;
     if (press.ctrl && ctrlKey(press)) return true;

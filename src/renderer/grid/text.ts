@@ -30,7 +30,7 @@ const LETTERS = 0x250;
 
 let context: CanvasRenderingContext2D | null | undefined;
 
-function metrics(text: string, font: string): TextMetrics | null {
+export function metrics(text: string, font: string): TextMetrics | null {
   if (context === undefined) {
     context = typeof document === 'undefined' ? null : document.createElement('canvas').getContext('2d');
   }

@@ -190,7 +190,7 @@ export type GridSources = {
 
 /** What the grid reads of a sheet; a printed page's view has no more. */
 export type GridView = Pick<SheetLayout, 'layout'> &
-  Partial<Pick<SheetLayout, 'name' | 'links' | 'notes' | 'threads' | 'held' | 'drawing' | 'minorFont'>>;
+  Partial<Pick<SheetLayout, 'name' | 'links' | 'notes' | 'threads' | 'held' | 'drawing' | 'backdrop' | 'minorFont'>>;
 
 /** One page of a print job at the job's scale. */
 type PrintedPage = Pick<PrintJob['pages'][number], 'rows' | 'cols' | 'titleRows' | 'titleCols'> & {

@@ -133,6 +133,8 @@ export class PlainReader {
       if (end === at || !((after === OPEN && code !== QUOTE) || isName(text, at, end))) return this.#isOdd();
       at = end;
     }
+    // It may be a piece of a sheet's text, and would hold on to all of that.
+    this.#text = '';
     return this.#open !== 0 && this.#isOdd();
   }
 

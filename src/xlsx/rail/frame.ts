@@ -44,7 +44,7 @@ import { movedFormula } from '../write/movedformulas.ts';
 import type { OpenedSheet } from '../write/movedsheet.ts';
 import { isIgnorable, isStrict, prefixAt } from '../write/namespaces.ts';
 import type { RowMemo } from '../write/place.ts';
-import { cellAt, letRowsGo, rowAt } from '../write/place.ts';
+import { cellAt, letRowsGo, ROWS_KEPT, rowAt } from '../write/place.ts';
 import { translateFormula } from '../write/refshift.ts';
 import type { CellFinding } from '../write/types.ts';
 import { inArea } from './areas.ts';
@@ -266,6 +266,12 @@ export function rowsKept<Answer extends { readonly ok: boolean }>(
     if (!stands) read.forEach(letRowsGo);
   }
 }
+
+/** Such a change has seen all its rows: of those that it asks for only now, few stay read. */
+export const rowsSeen = (rail: RailState, part: string): void => {
+  const memo = rowsMemo(rail, part);
+  if (memo.most !== undefined) memo.most = ROWS_KEPT;
+};
 
 /** What the frame has at a cell. */
 export const cellOf = (rail: RailState, part: string, row: number, col: number): CellFinding =>

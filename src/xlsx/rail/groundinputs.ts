@@ -114,13 +114,15 @@ class GroundInputs implements ValueInputs {
 
   since(before: ValueInputs): InputsSince | null {
     if (!(before instanceof GroundInputs)) return null;
+    // Where most are others, all are worked out together.
+    const isMost = (count: number): boolean => 2 * count > before.count;
+    if (isMost(plainValues(this.#ground).unlike(plainValues(before.#ground)).length)) return null;
     const keys = new Set(unlikeValues(this.#ground, before.#ground));
     if (before.#emptied !== this.#emptied) {
       for (const key of this.#emptied.keys()) if (!before.#emptied.has(key)) keys.add(key);
       for (const key of before.#emptied.keys()) if (!this.#emptied.has(key)) keys.add(key);
     }
-    // Where most are others, all are worked out together.
-    if (2 * keys.size > before.count) return null;
+    if (isMost(keys.size)) return null;
     const typed: (ValueInput | FormulaInput)[] = [];
     const gone: SheetCell[] = [];
     for (const key of keys) {

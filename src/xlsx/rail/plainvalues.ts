@@ -170,6 +170,12 @@ export class PlainValues {
   #listed: Uint32Array | null = null;
   readonly #unlike = new WeakMap<PlainValues, readonly PlaceKey[]>();
   #formulas: Uint32Array | null = null;
+  readonly #expected: number;
+
+  /** Where about so many are `expected`, their room is made once. */
+  constructor(expected = 0) {
+    this.#expected = expected;
+  }
 
   // ---- Filling it: in the order of their cells --------------------------------------------------------------------------
 
@@ -204,16 +210,16 @@ export class PlainValues {
     return text === '' ? 0 : this.#texts.push(text) - 1;
   }
 
-  /** Keeps no more room than is filled. Nothing is added any more. */
+  /** Keeps hardly more room than is filled. Nothing is added any more. */
   close(): this {
-    this.#resize(this.length);
+    if (this.length < 0.9 * this.#ids.length) this.#resize(this.length);
     this.#known = new Map();
     this.#places = new Map();
     return this;
   }
 
   #room(): number {
-    if (this.length === this.#ids.length) this.#resize(Math.max(1 << 10, 2 * this.length));
+    if (this.length === this.#ids.length) this.#resize(Math.max(1 << 10, 2 * this.length, this.#expected));
     return this.length++;
   }
 

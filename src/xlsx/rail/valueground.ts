@@ -96,7 +96,8 @@ export function groundWith(ground: Values, fresh: PlainValues): ValueGround {
   const isFresh = (key: EntryKey): boolean => typeof key === 'number' && fresh.keyAt(fresh.placeFrom(key)) === key;
   const others = new Map([...otherValues(ground)].filter(([key]) => !isFresh(key)));
   const before = plainValues(ground);
-  const plain = new PlainValues();
+  if (before.length === 0) return new ValueGround(fresh, others);
+  const plain = new PlainValues(Math.max(before.length, fresh.length));
   let next = 0;
   for (let place = 0; place < before.length; place++) {
     const key = before.keyAt(place);
@@ -123,7 +124,7 @@ export function valuesGrounded(ground: Values, over: Values, gone: ReadonlySet<E
   }
   if (!inOrder) fresh.sort(([a], [b]) => a - b);
   const before = plainValues(ground);
-  const plain = new PlainValues();
+  const plain = new PlainValues(before.length + fresh.length);
   let next = 0;
   for (let place = 0; place < before.length; place++) {
     const key = before.keyAt(place);

@@ -14,6 +14,8 @@ export type ShortenedFields = {
   readonly digits: number;
   /** How many lost the zeros before them. */
   readonly zeros: number;
+  /** The number format that keeps those zeros, where all that stands in their columns is equally long. */
+  readonly code: string | null;
 };
 
 /**
@@ -27,9 +29,13 @@ export function fieldsShortened(
   const text = decodedAs(disk, readAs.kind);
   const cols = changes.filter(({ axis }) => axis === 'col');
   const written = new Map<number, Map<number, WrittenNumber>>();
+  /** How long the figures of each column are; 0 for several lengths. */
+  const lengths = new Map<number, number>();
   eachLine(text, readAs.marks, line => {
     for (let place = 0; place < line.ends.length; place++) {
-      const found = isLongOrZeros(text, line, place) ? numberWritten(fieldOf(text, line, place)) : null;
+      const length = figuresIn(text, line, place);
+      if (length > 0 && lengths.get(place) !== length) lengths.set(place, lengths.has(place) ? 0 : length);
+      const found = isLongOrZeros(text, line, place) ? numberWritten(fieldOf(text, line, place), place) : null;
       const col = found === null ? null : lineAfter(place + 1, cols);
       if (found === null || col === null) continue;
       const numbers = written.get(col) ?? new Map<number, WrittenNumber>();
@@ -41,22 +47,26 @@ export function fieldsShortened(
   });
   let first: ShortenedFields['first'] = null;
   let [digits, zeros] = [0, 0];
+  const padded = new Set<number>();
   for (const row of written.size === 0 ? [] : now.sheet.rows) {
     for (const cell of cellsOf(now.sheet.text, row)) {
       const numbers = written.get(cell.col);
       const held = numbers && cell.f === null ? heldIn(now, cell) : null;
       const found = held?.kind === 'n' ? numbers?.get(held.v) : undefined;
       if (found === undefined || found.count === 0) continue;
-      const { field, isCut, hasZeros } = found;
+      const { field, place, isCut, hasZeros } = found;
       const shown = shownIn(now, cell);
       found.count--;
       if (shown === field) continue;
       first ??= { ref: cell.ref, field, shown };
       if (isCut) digits++;
-      if (hasZeros) zeros++;
+      if (!hasZeros) continue;
+      zeros++;
+      padded.add(lengths.get(place) ?? 0);
     }
   }
-  return { first, digits, zeros };
+  const [length = 0, ...others] = padded;
+  return { first, digits, zeros, code: length > 0 && others.length === 0 ? '0'.repeat(length) : null };
 }
 
 /** A number of which a cell has less than the file. */
@@ -64,18 +74,20 @@ type WrittenNumber = {
   /** As the cell has it. */
   readonly value: number;
   readonly field: string;
+  /** Its column in the file, counted from 0. */
+  readonly place: number;
   readonly isCut: boolean;
   readonly hasZeros: boolean;
   /** How often the column has it. */
   count: number;
 };
 
-function numberWritten(field: string): WrittenNumber | null {
+function numberWritten(field: string, place: number): WrittenNumber | null {
   const [, sign = '', zero = '', number = ''] = LONG_OR_ZEROS.exec(field) ?? [];
   const [isCut, hasZeros] = [/[1-9]/.test(number.slice(MOST_DIGITS)), zero !== ''];
   const value = Number(number.slice(0, MOST_DIGITS).padEnd(number.length, '0'));
   return isCut || hasZeros
-    ? { value: sign === '-' && value !== 0 ? -value : value, field, isCut, hasZeros, count: 1 }
+    ? { value: sign === '-' && value !== 0 ? -value : value, field, place, isCut, hasZeros, count: 1 }
     : null;
 }
 
@@ -92,3 +104,12 @@ function isLongOrZeros(text: string, { start, ends }: TextLine, place: number): 
 }
 
 const ZERO = 0x30;
+const NINE = 0x39;
+
+/** How many letters a field has that begins with a figure; 0 for another. */
+function figuresIn(text: string, { start, ends }: TextLine, place: number): number {
+  const [from, to] = [place === 0 ? start : (ends[place - 1] as number) + 1, ends[place] as number];
+  const quoted = text.charAt(from) === '"' ? 1 : 0;
+  const first = text.charCodeAt(from + quoted);
+  return first >= ZERO && first <= NINE ? to - from - 2 * quoted : 0;
+}

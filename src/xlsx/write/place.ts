@@ -77,7 +77,7 @@ export function letRowsGo(memo: RowMemo): void {
   memo.clear();
 }
 
-const ROWS_KEPT = 1000;
+export const ROWS_KEPT = 1000;
 
 /** What the file has at a place, and the format that a value typed there starts from. */
 export function cellAt(text: string, scan: ScannedSheet, row: number, col: number, memo?: RowMemo | null): CellFinding {

@@ -30,6 +30,8 @@ export type BlockMove = {
   readonly dc: number;
   /** It lands in empty cells that are the same afterwards: what reads them goes on reading them. */
   readonly joins?: true | undefined;
+  /** Whole lines that go into new ones between others of their sheet. */
+  readonly between?: true | undefined;
 };
 
 /** The last row or column there is. */
@@ -334,8 +336,22 @@ export function moveFormula(text: string, move: BlockMove, onSheet: OnSheet): Fo
   return rewrite(text, ref => {
     if (isRun(ref.sheet) || !onSheet(ref.sheet)) return null;
     if (covers(move.from, ref)) return { text: writeRef(offset(ref, move.dr, move.dc)) };
+    const still = move.between ? holdingStill(ref, move, landed) : null;
+    if (still) return { text: writeRef(still) };
     return covers(landed, ref) && !move.joins ? { text: REF_ERROR, lost: true } : null;
   });
+}
+
+/** What had the lines that moved, and all those that they went past, has them still: it grows over them at its end. */
+function holdingStill<A extends Area>(ref: A, { from, dc }: BlockMove, landed: Area): A | null {
+  if (dc !== 0) {
+    if (ref.left > from.left || ref.right < from.right) return null;
+    if (ref.right === landed.left - 1) return { ...ref, right: landed.right };
+    return ref.left === landed.right + 1 ? { ...ref, left: landed.left } : null;
+  }
+  if (ref.top > from.top || ref.bottom < from.bottom) return null;
+  if (ref.bottom === landed.top - 1) return { ...ref, bottom: landed.bottom };
+  return ref.top === landed.bottom + 1 ? { ...ref, top: landed.top } : null;
 }
 
 type AcrossContext = {

@@ -275,7 +275,15 @@ function listenToTabs(): void {
   const region = $('sheet-tabs');
   const line = $('sheet-line');
   arrowKeys(line);
+  /** The sheet whose tab the mouse went down on. */
+  let pressed: string | undefined;
+  region.addEventListener('mouseup', event => {
+    const over = tabAt(event)?.dataset['key'];
+    if (pressed === undefined || over === undefined || over === pressed || canPoint()) return;
+    note('A sheet is moved from the menu of its tab, which a right-click opens: Move left, Move right.');
+  });
   region.addEventListener('mousedown', event => {
+    pressed = event.button === 0 ? tabAt(event)?.dataset['key'] : undefined;
     // The caret stays in the formula that is to point there.
     if (event.button === 0 && tabAt(event) && canPoint()) event.preventDefault();
   });

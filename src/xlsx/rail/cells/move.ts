@@ -43,6 +43,8 @@ type MoveOptions = {
   readonly lines?: WholeLines | null;
   /** It lands in empty cells that it is joined with next. */
   readonly joins?: true;
+  /** Whole lines land in new ones between others. */
+  readonly between?: true | undefined;
 };
 
 /** A formula that follows the cells it reads says what it said: neither a lock nor a rule of its cell is asked. */
@@ -80,7 +82,7 @@ function moveCells(
   target: SheetKey,
   top: number,
   left: number,
-  { today = null, lines: given = null, joins }: MoveOptions,
+  { today = null, lines: given = null, joins, between }: MoveOptions,
 ): Pasted | Refusal {
   const across = source !== target;
   const cannot = 'nothing on it can be moved';
@@ -112,7 +114,7 @@ function moveCells(
     ? (besideCells(rail, sourcePart, [leaves], leaves) ?? besideCells(rail, part, [takes], null))
     : besideCells(rail, part, [leaves, takes], leaves);
   const joined = joinedWithin(rail, sourcePart, leaves);
-  const block = { from: leaves, landed: takes, dr, dc, source, target, joins };
+  const block = { from: leaves, landed: takes, dr, dc, source, target, joins, between };
   const problem =
     beside ??
     blockProblem(rail, block) ??

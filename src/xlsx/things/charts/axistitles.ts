@@ -11,7 +11,7 @@ const BESIDE_LABELS = 4.5;
 /** How far it stands from a plot that was put by hand. */
 const APART = 2.8;
 /** The share of the chart along which a title is written before it takes another line. */
-const LONGEST = 0.8;
+export const LONGEST = 0.8;
 
 type Side = 'l' | 'r' | 't' | 'b';
 type Laid = {

@@ -673,6 +673,7 @@ test('names, titles and legends', () => {
   };
   assert.deepEqual(titled(400), ['Sales of all shops by region']);
   assert.deepEqual(titled(160), ['Sales of all shops by', 'region'], 'a title too long for its chart takes two lines');
+  assert.equal(titled(200).length, 2, 'no title is written along all of its chart');
 
   const three = chart(3, 'b');
   const box = three.layout.legend!;

@@ -3,7 +3,7 @@
  * is worked out here; whoever draws the items needs no arithmetic.
  */
 import { BUILTIN_EN_US, formatValue } from '../../numbers/numfmt.ts';
-import { axisTitles, TITLE_AIR, writeTitle } from './axistitles.ts';
+import { axisTitles, LONGEST, TITLE_AIR, writeTitle } from './axistitles.ts';
 import { canvasOn, INSET, LEAST, shareOfChart } from './canvas.ts';
 import { cycled, ownColours } from './colours.ts';
 import { EDGE, GAP, legendOf, type Room } from './legend.ts';
@@ -103,12 +103,12 @@ function titleBox({ text, byName, style, placed }: ChartTitle, groups: readonly 
   if (byName && name === null) return null;
   const words = text ?? name ?? 'Chart Title';
   const written = words.split('\n');
-  const fitting = written.flatMap(line => wrapped(line, style, area.w - 2 * EDGE - TITLE_EDGE));
+  const fitting = written.flatMap(line => wrapped(line, style, LONGEST * (area.w + 2 * INSET)));
   // In a chart too small for it the title is rather cut than the plot gone.
   const lines = fitting.length * lineOf(style) > area.h / 2 ? written : fitting;
   const w = lines.reduce((most, line) => Math.max(most, widthOf(line, style)), 0) + TITLE_EDGE;
   const { x, y } = placed === null ? { x: (area.w - w) / 2, y: EDGE } : shareOfChart({ ...placed, w: 0, h: 0 }, area);
-  return { lines, box: { x, y, w, h: lines.length * lineOf(style) + TITLE_AIR } };
+  return { lines, box: { x: Math.max(0, Math.min(x, area.w - w)), y, w, h: lines.length * lineOf(style) + TITLE_AIR } };
 }
 
 function outerBox({ plotLayout }: ChartModel, { top, right, bottom, left }: Room, area: PlotTools['area']): Box {
@@ -132,7 +132,8 @@ function seriesNow(series: ChartSeries, kind: GroupKind, { values, theme }: Draw
   const own = fillColour(series) ?? (kind === 'line' || kind === 'scatter' ? lineColour(series) : null);
   return {
     ...series,
-    label: label || `Series${idx + 1}`,
+    // One that is named by an empty cell has none.
+    label: label || (name === null ? `Series${idx + 1}` : ''),
     named: label !== '',
     cats: now(cat, categoriesAsked(cat, val)),
     /** Asked of the one series whose categories are written. */
