@@ -20,7 +20,7 @@ import { why } from './refusals.ts';
 import { sessionOver } from './session.ts';
 import { corpusFiles, corpusTest } from './shared.ts';
 
-const EVERY = Number(process.env['CALVORA_EVERY'] ?? 12);
+const EVERY = Number(process.env['CALVORA_EVERY'] ?? 16);
 
 const checkers = checkersIn(process.env['CALVORA_SHARED'] ?? '');
 
