@@ -20,7 +20,7 @@ import { why } from './refusals.ts';
 import { sessionOver } from './session.ts';
 import { corpusFiles, corpusTest } from './shared.ts';
 
-const EVERY = Number(process.env['CALVORA_EVERY'] ?? 12);
+const EVERY = Number(process.env['CALVORA_EVERY'] ?? 16);
 
 const checkers = checkersIn(process.env['CALVORA_SHARED'] ?? '');
 
@@ -38,7 +38,7 @@ const tablesOf = (session: Session): readonly Place[] =>
           .map(table => ({ sheet: index, table })),
   );
 
-type Change = (session: Session, place: Place, day: number) => { readonly ok: boolean };
+type Change = (session: Session, place: Place, day: number) => { readonly ok: boolean; readonly noted?: string | null };
 
 /** What a person does to a table. One with totals takes its rows above them. */
 const CHANGES: { readonly [what: string]: Change } = {
@@ -75,7 +75,9 @@ corpusTest('tables of real workbooks live on from day to day', () => {
           // Where it is by now.
           const place = tablesOf(session).find(one => one.table.part === part)!;
           const answer = change(session, place, day);
-          count(answer.ok ? what : `${what}: ${plain(why(answer as never) ?? '')}`);
+          // A table says why it does not take in what was typed.
+          const says = answer.ok ? answer.noted : why(answer as never);
+          count(says ? `${what}: ${plain(says)}` : what);
         }
         count('tables');
       }

@@ -99,8 +99,12 @@ export function renameSplices(
 ): { readonly splices: readonly Splice[]; readonly bad: string | null } {
   const splices: Splice[] = [];
   if (map.size === 0) return { splices, bad: null };
-  // A column is named within the brackets of its table.
-  const names = [...new Set([...map.keys()].map(key => key.replace(/\[.*/s, '')))];
+  const names = [...map.keys()].filter(key => !key.includes('['));
+  // Within the brackets of its table some signs have an apostrophe before them.
+  const columns = [...map.keys()].flatMap(key => {
+    const at = key.indexOf('[');
+    return at < 0 ? [] : [[key.slice(0, at), key.slice(at + 1, -1).replaceAll("'", '')] as const];
+  });
   /** Formulas with brackets: a table's say the same in every row. */
   const known = new Map<string, ReturnType<typeof renameInFormula>>();
   let past = 0;
@@ -111,9 +115,14 @@ export function renameSplices(
     if (end <= at || !text.startsWith(`</${name}`, end)) continue;
     past = end;
     const formula = decodeFormula(text.slice(at, end));
-    const mentions = () => names.some(one => formula.toUpperCase().includes(one));
+    const mentions = (): boolean => {
+      const capitals = formula.toUpperCase();
+      const isCalled = ([table, column]: readonly [string, string]): boolean =>
+        capitals.includes(table) && capitals.replaceAll("'", '').includes(column);
+      return names.some(one => capitals.includes(one)) || (formula.includes('[') && columns.some(isCalled));
+    };
     const had = known.get(formula);
-    if (had === undefined && !formula.includes('!') && !mentions()) continue;
+    if (had === undefined && !(names.length > 0 && formula.includes('!')) && !mentions()) continue;
     const answer = had ?? renameInFormula(formula, map);
     if (formula.includes('[')) known.set(formula, answer);
     if (answer.changed) {
