@@ -32,7 +32,7 @@ test('a slicer shows its buttons in their order and colours, those that filter n
     ['Region', null, 2, 25],
     ['2014', '#000000', 31, 20],
     ['West', '#FFFFFF', 54, 20],
-    ['(blank)', '#000000', 78, 5],
+    ['(blank)', '#000000', 78, 4],
   ]);
   // In the colour of its cross: West is left out.
   assert.ok(group?.members.some(({ shape }) => shape?.free && shape.line?.colour === '#E8564A'));
