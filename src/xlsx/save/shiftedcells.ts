@@ -100,7 +100,7 @@ class CellCheck {
       }
     }
     extraUpTo(Number.POSITIVE_INFINITY);
-    if (was.scan.format.zeroHeight) {
+    if (was.scan.format.zeroHeight && was.scan.rows.length > 0) {
       const listed = new Set(found.map(({ r }) => r));
       for (const row of lines.rows.made.keys()) {
         if (!listed.has(row)) this.#problems.push(says.sheet(`row ${row} is a new row that does not show`));

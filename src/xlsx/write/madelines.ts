@@ -38,8 +38,8 @@ export class RowMaker {
     const { text, scan, moves } = this.#cells;
     const above = like === 0 ? undefined : rowNumbered(scan, like);
     const tag = above && readTag(text, above.tag);
-    // Where only those show that are listed, one put in is listed too.
-    const isListed = hidesRest(scan);
+    // Where only those show that are listed, one put in is listed too: beside others, for else nobody sees where it goes.
+    const isListed = hidesRest(scan) && scan.rows.length > 0;
     if (!above || !tag) return isListed ? Array.from({ length: count }, (_, i) => `<row r="${at + i}"/>`) : [];
     const formats = cellsOf(text, above)
       .filter(({ s, col }) => s !== 0 && s !== (above.style ?? columnStyle(scan, col)))
