@@ -97,6 +97,8 @@ export function rowsWritten(
   const { splices, added } = rowSplices(text, scan, rows, [...others, ...written.left], NONE, attrs);
   const all = inOrder([...written.splices, ...splices, ...(staying?.spans ?? [])]);
   const spans = wholeRows(scan, text, all, before?.scan === scan ? before.spans : []);
+  // A table without rows that gets none stays as it was opened.
+  if (spans.length === 0 && text !== opened) return null;
   const now = rescanSheet(scan, text, spans);
   return now && { text, scan, spans, now, put, added: boxOf(added), bare };
 }
