@@ -31,7 +31,7 @@ import {
   viewWords,
   whatIfWords,
 } from './changewords.ts';
-import { pasteWords, reachOf } from './pastes.ts';
+import { ledWords, reachOf } from './ledchanges.ts';
 import { railOf } from './steps.ts';
 import type { SessionState, SheetKey } from './types.ts';
 
@@ -207,8 +207,8 @@ function rowOf(session: SessionState, tabs: Tabs, entry: RailEntry): Row {
       const [top, left] = entry.axis === 'row' ? [entry.at, 1] : [1, entry.at];
       return { ...at({ top, left }), what: changeWords(entry), placed: true };
     }
-    case 'paste': {
-      const what = pasteWords(entry, key => tabs.get(key)?.name ?? null);
+    case 'led': {
+      const what = ledWords(entry, key => tabs.get(key)?.name ?? null);
       const reach = reachOf(entry);
       return {
         ...at(entry.area),
@@ -334,7 +334,7 @@ function piecesOf(rail: Rail, id: number): readonly RailEntry[] {
 function piecesRow(session: SessionState, tabs: Tabs, id: number): Row {
   const members = piecesOf(railOf(session), id);
   // What goes into joined cells from one of them is moved there first.
-  const joined = members.find(entry => entry.kind === 'paste' && entry.how !== 'move');
+  const joined = members.find(entry => entry.kind === 'led' && entry.how !== 'move');
   if (joined) return rowOf(session, tabs, joined);
   const widths = members.flatMap(entry => (entry.kind === 'width' ? entry : []));
   if (widths[0]) {

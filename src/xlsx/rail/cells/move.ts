@@ -20,7 +20,7 @@ import { PLAIN } from '../looks/looks.ts';
 import { lineNow } from '../looks/sizes.ts';
 import { spillCut, spilledWithin } from '../spilledwith.ts';
 import { nextId, put, refuse, standingIn } from '../state.ts';
-import type { CellValue, EntryValue, PasteEntry, Refusal, SheetKey, StyleNeed } from '../types/entries.ts';
+import type { CellValue, EntryValue, LedEntry, Refusal, SheetKey, StyleNeed } from '../types/entries.ts';
 import type { RailState } from '../types/state.ts';
 import { counted, sheetRef } from '../words.ts';
 import { besideCells, joinedWithin } from './beside.ts';
@@ -132,9 +132,9 @@ function moveCells(
   if (!rewrites.ok) return rewrites;
   const refused = gather(rail, members, cells, rewrites, today);
   if (refused !== null) return refuse(refused);
-  const leader: PasteEntry = {
+  const leader: LedEntry = {
     id: group,
-    kind: 'paste',
+    kind: 'led',
     sheet: target,
     part,
     area: landed,

@@ -14,7 +14,7 @@ import { frame, scanOf } from '../frame.ts';
 import { sheetInfo } from '../identity.ts';
 import { hasNow, textNow } from '../replay/replayparts.ts';
 import { inOrder, kept, keptFor, nextId, original, put, stillStanding } from '../state.ts';
-import type { EntryOf, PasteEntry, RailEntry, SheetKey } from '../types/entries.ts';
+import type { EntryOf, LedEntry, RailEntry, SheetKey } from '../types/entries.ts';
 import type { RailFeature, RailState, Replay, SheetDraft } from '../types/state.ts';
 
 type LinkEntry = EntryOf<'link'>;
@@ -115,14 +115,14 @@ export function setLink(
 }
 
 /** The leader of links taken away from cells that held nothing else to be emptied. */
-function linksChange(rail: RailState, sheet: SheetKey, area: Area, words: string): PasteEntry {
+function linksChange(rail: RailState, sheet: SheetKey, area: Area, words: string): LedEntry {
   const part = sheetInfo(rail, sheet)?.part;
   if (!part) throw new Error('rail: links were changed on a sheet that has no cells');
   const { top, left, bottom, right } = area;
   const block = { top, left, bottom, right };
   const entry = {
     id: nextId(rail),
-    kind: 'paste',
+    kind: 'led',
     sheet,
     part,
     area: block,

@@ -14,7 +14,7 @@ import { sheetInfo } from '../identity.ts';
 import { stylesProblem } from '../looks/formatchecks.ts';
 import { keyOfNeed } from '../looks/looks.ts';
 import { nextId } from '../state.ts';
-import type { FormulaText, PasteEntry, Refusal, SheetKey } from '../types/entries.ts';
+import type { FormulaText, LedEntry, Refusal, SheetKey } from '../types/entries.ts';
 import type { RailState } from '../types/state.ts';
 import { copyRules } from './rulecopies.ts';
 import { tablesOn } from './siftedrows.ts';
@@ -163,9 +163,9 @@ function goOnList(
   if (!any) return null;
   const why = checks.reached();
   if (why) return { ok: false, why };
-  const leader: PasteEntry = {
+  const leader: LedEntry = {
     id: group,
-    kind: 'paste',
+    kind: 'led',
     sheet,
     part,
     how: 'list-row',

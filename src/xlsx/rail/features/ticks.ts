@@ -19,7 +19,7 @@ import { relateToBook } from '../replay/packagelists.ts';
 import { CONTENT_TYPES } from '../replay/plan.ts';
 import { putText, textNow } from '../replay/replayparts.ts';
 import { keep, kept, nextId, original, putBack, readOnlyProblem, refuse } from '../state.ts';
-import type { CellValue, PasteEntry, Refusal, SheetKey } from '../types/entries.ts';
+import type { CellValue, LedEntry, Refusal, SheetKey } from '../types/entries.ts';
 import type { RailFeature, RailState, Replay } from '../types/state.ts';
 import { counted } from '../words.ts';
 
@@ -90,7 +90,7 @@ function ticks(rail: RailState, sheet: SheetKey, block: Area, shown: readonly Ar
   let stands = false;
   try {
     const id = nextId(rail);
-    const leader: PasteEntry = { id, kind: 'paste', sheet, part, area, ref: areaRef(area), how: 'ticks' };
+    const leader: LedEntry = { id, kind: 'led', sheet, part, area, ref: areaRef(area), how: 'ticks' };
     const formatted: Area[] = [];
     for (const piece of pieces) {
       const made = formatWith(rail, sheet, piece, 'tick', true, { group: id });
