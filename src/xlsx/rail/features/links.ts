@@ -9,6 +9,7 @@ import { linkRef, withLinks } from '../../tools/links.ts';
 import type { LinkTarget } from '../../tools/types.ts';
 import { withoutMembers } from '../../write/packagelists.ts';
 import { areaRef } from '../areas.ts';
+import { ledEntry } from '../cells/led.ts';
 import { writablePart } from '../checks.ts';
 import { frame, scanOf } from '../frame.ts';
 import { sheetInfo } from '../identity.ts';
@@ -116,20 +117,8 @@ export function setLink(
 
 /** The leader of links taken away from cells that held nothing else to be emptied. */
 function linksChange(rail: RailState, sheet: SheetKey, area: Area, words: string): LedEntry {
-  const part = sheetInfo(rail, sheet)?.part;
-  if (!part) throw new Error('rail: links were changed on a sheet that has no cells');
   const { top, left, bottom, right } = area;
-  const block = { top, left, bottom, right };
-  const entry = {
-    id: nextId(rail),
-    kind: 'led',
-    sheet,
-    part,
-    area: block,
-    ref: areaRef(block),
-    how: 'unlink',
-    words,
-  } as const;
+  const entry = { ...ledEntry(rail, nextId(rail), sheet, { top, left, bottom, right }, 'unlink'), words };
   put(rail, entry);
   return entry;
 }

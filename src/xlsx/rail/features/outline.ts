@@ -22,7 +22,7 @@ import { colsProblem } from '../../write/columns.ts';
 import { rowAt } from '../../write/place.ts';
 import { withFormatPr, withOutlinePr, withStandardHeight } from '../../write/sheetxml.ts';
 import { areaRef } from '../areas.ts';
-import { sheetOfCellsProblem } from '../cells/paste.ts';
+import { sheetOfCellsProblem } from '../checks.ts';
 import { base, scanOf } from '../frame.ts';
 import { sheetInfo } from '../identity.ts';
 import { addRun } from '../lines/placedcells.ts';

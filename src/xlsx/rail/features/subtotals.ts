@@ -22,7 +22,7 @@ import {
 import { rowAt } from '../../write/place.ts';
 import { areaRef, oneCell } from '../areas.ts';
 import { CellChecks } from '../cells/cellchecks.ts';
-import { Members } from '../cells/paste.ts';
+import { Members } from '../cells/led.ts';
 import { lookOf } from '../contents.ts';
 import { base, scanOf } from '../frame.ts';
 import { partOfSheet, sheetInfo } from '../identity.ts';

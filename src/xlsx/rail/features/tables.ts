@@ -7,7 +7,7 @@ import type { CellPlace } from '../../read/types.ts';
 import { type ColumnChange, columnNames, withTable } from '../../tools/tables.ts';
 import type { TablePlace } from '../../tools/types.ts';
 import { areaRef, inArea, sameArea } from '../areas.ts';
-import { sheetOfCellsProblem } from '../cells/paste.ts';
+import { sheetOfCellsProblem } from '../checks.ts';
 import { base } from '../frame.ts';
 import { asCalled, tableCalled } from '../headings.ts';
 import { sheetInfo } from '../identity.ts';
