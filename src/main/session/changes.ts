@@ -15,6 +15,7 @@ import type { KeptEntries } from '../../xlsx/rail/types/state.ts';
 import { colName } from '../../xlsx/read/sheet.ts';
 import type { Area } from '../../xlsx/read/types.ts';
 import { anchorIn } from '../../xlsx/things/drawing.ts';
+import { areaOfTable } from '../../xlsx/things/summary.ts';
 import { changeWords } from '../formats.ts';
 import { cellsAt } from '../sheets/cells.ts';
 import { barFormula } from '../sheets/index.ts';
@@ -247,8 +248,10 @@ function rowOf(session: SessionState, tabs: Tabs, entry: RailEntry): Row {
     }
     case 'whatif':
       return { ...at(entry.area), what: whatIfWords(entry) };
-    case 'summary':
-      return { ...at({ top: 1, left: 1 }), what: 'Summary table made' };
+    case 'summary': {
+      const area = areaOfTable(entry);
+      return { ...at(area), ref: areaRef(area), what: 'Summary table made' };
+    }
     case 'link':
       return { ...at(entry.area), what: entry.now ? 'Link put in' : 'Link taken away' };
     case 'note':
