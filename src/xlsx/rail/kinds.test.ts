@@ -334,7 +334,7 @@ const REFUSED: readonly (readonly [Hand, LineChange, string])[] = [
     rows(5, 1),
     'Row 5 cannot be inserted on "A": Oval 1 is in the way. Move it or take it away first.',
   ],
-  [summary, gone(rows(2, 8)), 'The summary table on "Other" is made of these cells. Take the table back first.'],
+  [summary, gone(rows(2, 8)), 'The PivotTable on "Other" is made of these cells. Take the table back first.'],
   [
     { ...summary, sheet: 0 },
     rows(4, 1),

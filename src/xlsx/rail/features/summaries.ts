@@ -295,7 +295,7 @@ export const summariesFeature: RailFeature = {
       const made = standing(rail, 'summary').find(entry => entry.list.sheet === sheet);
       if (!made) return null;
       const [on, own] = [sheetInfo(rail, made.sheet)?.name, sheetInfo(rail, sheet)?.name];
-      return `The summary table on "${on}" is made of a list on "${own}". Take the table back first, then take this back.`;
+      return `The PivotTable on "${on}" is made of a list on "${own}". Take the table back first, then take this back.`;
     },
   },
   steps: {
