@@ -18,7 +18,7 @@ function fakeChannel() {
   const channel: PageChannel = {
     ask: async (name, args) => {
       sent.push({ channel: name, args: JSON.parse(JSON.stringify(args)) as unknown[] });
-      return name === 'qor:rows' ? [] : { ok: false, why: 'That workbook is no longer open.' };
+      return name === 'rows' ? [] : { ok: false, why: 'That workbook is no longer open.' };
     },
     tell: (name, args) => {
       sent.push({ channel: name, args });
@@ -157,15 +157,15 @@ test("the print window's bridge has its four operations", async () => {
   await print['chart']!('2', null, 30);
   assert.equal(print['drawn']!('3'), undefined);
   assert.deepEqual(sent, [
-    { channel: 'qor:print-window-chart', args: [2, 0, 30] },
-    { channel: 'qor:print-window-drawn', args: [3, ''] },
+    { channel: 'chart', args: [2, 0, 30] },
+    { channel: 'drawn', args: [3, ''] },
   ]);
 });
 
-test('a request is answered by the handler of its channel, with no more arguments than the table names', () => {
+test('a request is answered by the handler of its name, with no more arguments than the table names', () => {
   const answer = answersOf(answersBeside({ find: (...sent) => ({ hits: [], more: sent.length > 2 }) }));
-  assert.deepEqual(answer('qor:find', [1, 'x', 'smuggled']), { hits: [], more: false });
-  assert.throws(() => answer('qor:nothing', []), /nothing answers qor:nothing/);
+  assert.deepEqual(answer('find', [1, 'x', 'smuggled']), { hits: [], more: false });
+  assert.throws(() => answer('nothing', []), /nothing answers nothing/);
 });
 
 test('the built text installs the object in a page that has nothing but a channel', async () => {
@@ -180,7 +180,7 @@ test('the built text installs the object in a page that has nothing but a channe
   const page: { qor?: Qor } = {};
   runInNewContext(`(${preloadText(built.outputFiles[0]!.text, 'qor')})`, page)(channel);
   await page.qor!.undo(4, 17);
-  assert.deepEqual(sent, [{ channel: 'qor:undo', args: [4, 17] }]);
+  assert.deepEqual(sent, [{ channel: 'undo', args: [4, 17] }]);
   assert.equal(Object.getOwnPropertyDescriptor(page, 'qor')?.writable, false);
   assert.equal('calvoraBridge' in page, false);
 });

@@ -74,7 +74,7 @@ type Ask = <Answer = ChangeAnswer & Readonly<Record<string, unknown>>>(
 function asking(session: Session | null, answers: Partial<Shell> = {}): Ask & { readonly asked: string[] } {
   const { shell, asked } = shellOf(session, answers);
   const answer = operationsOf(shell);
-  const ask = async (name: OperationName, ...sent: readonly unknown[]) => answer(OPERATIONS[name].channel, sent);
+  const ask = async (name: OperationName, ...sent: readonly unknown[]) => answer(name, sent);
   return Object.assign(ask as unknown as Ask, { asked });
 }
 
