@@ -409,11 +409,11 @@ export const OPERATIONS = {
   ),
 
   // Sheets, rows and columns, the list of changes, saving, passwords and details
-  sheetRename: asks<[...OnSheet, name: string], Changed>(book, sheet, cut(textKept0, 100)),
-  sheetAdd: asks<[id: BookId, after: number], Changed>(book, afterTab),
-  sheetCopy: asks<OnSheet, Changed>(book, sheet),
-  sheetMove: asks<[...OnSheet, to: number], Changed>(book, sheet, numberOr0),
-  sheetDelete: asks<OnSheet, Changed>(book, sheet),
+  renameSheet: asks<[...OnSheet, name: string], Changed>(book, sheet, cut(textKept0, 100)),
+  addSheet: asks<[id: BookId, after: number], Changed>(book, afterTab),
+  copySheet: asks<OnSheet, Changed>(book, sheet),
+  moveSheet: asks<[...OnSheet, to: number], Changed>(book, sheet, numberOr0),
+  deleteSheet: asks<OnSheet, Changed>(book, sheet),
   lines: asks<[...OnSheet, axis: Axis, at: number, count: number, insert: boolean], Changed<{ lines: boolean }>>(
     book,
     sheet,
@@ -448,8 +448,8 @@ export const OPERATIONS = {
 
   // Macros, names, calculation, saved cases, links, notes and comments
   macros: asks<[id: BookId], MacrosView | Refusal>(book),
-  recordStart: asks<OnSheet, { ok: true; recording: { name: string } } | Refusal>(book, sheet),
-  recordStop: asks<[id: BookId], Changed<{ recorded: string | null; says: string | null }>>(book),
+  startRecording: asks<OnSheet, { ok: true; recording: { name: string } } | Refusal>(book, sheet),
+  stopRecording: asks<[id: BookId], Changed<{ recorded: string | null; says: string | null }>>(book),
   /** Asks the person first, where they did not let this code run yet. */
   mayRunMacros: asks<[id: BookId, label: string], { ok: true } | Refusal | { ok: false; declined: true; why: null }>(
     book,
@@ -482,7 +482,7 @@ export const OPERATIONS = {
     { done: 1, made: null },
     book,
   ),
-  cases: asks<[...OnSheet, chosen: string], CasesView | Refusal>(book, sheet, text),
+  cases: asks<[...OnSheet, chosen: string], CasesView | Refusal>(book, sheet, cut(text, 400)),
   keepCase: asks<[...OnSheet, wanted: WantedCase], Changed>(book, sheet, flat),
   removeCase: asks<[...OnSheet, name: string], Changed>(book, sheet, text),
   showCase: asks<[...OnSheet, name: string], Changed>(book, sheet, text),
@@ -577,7 +577,7 @@ export const PRINT_MESSAGES = {
 } as const;
 
 type GivenOf<Row> = Row extends Operation<infer Given, unknown> ? Given : never;
-type AnswerOf<Row> = Row extends { readonly types?: (...given: never) => infer Answer } ? Answer : never;
+export type AnswerOf<Row> = Row extends { readonly types?: (...given: never) => infer Answer } ? Answer : never;
 
 /** A table as the page calls it. */
 export type Asked<Rows> = {
@@ -589,15 +589,20 @@ export type Found = { readonly [What in Nameable]?: unknown };
 
 export type NothingFound = Record<never, never>;
 
-type Sent<Given, Things extends Found> = Given extends readonly unknown[]
+type Sent<Given, Things extends Found, IsRuled = false> = Given extends readonly unknown[]
   ? {
       [Place in keyof Given]: [NamedBy<Given[Place]>] extends [never]
-        ? unknown
+        ? IsRuled extends true
+          ? Crossing<Given[Place]>
+          : unknown
         : NamedBy<Given[Place]> extends keyof Things
           ? Things[NamedBy<Given[Place]>] | Extract<Given[Place], null>
           : unknown;
     }
   : never;
+
+/** What arrives for a row, once the row's own rules went over it again. */
+export type Ruled<Row, Things extends Found> = Sent<GivenOf<Row>, Things, true>;
 
 /**
  * The main process's side of a table. What a page sends is believed in nothing: a handle was found before the handler is

@@ -59,15 +59,15 @@ const CASES: readonly (readonly [name: string, given: readonly unknown[], crosse
   ['rows', [1, 0, 0, 'x'], [1, 0, 1, 1]],
   ['sheet', [1, 0, 0], [1, 0, 1, 0]],
   ['jump', [1, 0, 2.9, -1.5, 'up'], [1, 0, 2, -1, 'up']],
-  ['sheetAdd', [1, 1.5], [1, -1]],
-  ['sheetAdd', [1, '2'], [1, 2]],
-  ['sheetAdd', [1], [1, -1]],
+  ['addSheet', [1, 1.5], [1, -1]],
+  ['addSheet', [1, '2'], [1, 2]],
+  ['addSheet', [1], [1, -1]],
   ['type', [1, 0, 'A1', 0], [1, 0, 'A1', '0', null]],
   ['type', [1, 0, 'A1', '=1', { array: 'E1:E3', other: 1 }], [1, 0, 'A1', '=1', { array: 'E1:E3' }]],
   ['find', [1, 0], [1, '']],
   ['find', [1, 'x'.repeat(300)], [1, 'x'.repeat(255)]],
   ['books', [1, 0, 'A1', 'b'.repeat(25), null], [1, 0, 'A1', 'b'.repeat(20), null]],
-  ['sheetRename', [1, 0, 'n'.repeat(150)], [1, 0, 'n'.repeat(100)]],
+  ['renameSheet', [1, 0, 'n'.repeat(150)], [1, 0, 'n'.repeat(100)]],
   ['formatMany', [1, 0, 'A1', Array(45).fill(['bold', true])], [1, 0, 'A1', Array(40).fill(['bold', true])]],
   ['formatMany', [1, 0, 'A1', 'bold'], [1, 0, 'A1', []]],
   [
@@ -107,7 +107,7 @@ const CASES: readonly (readonly [name: string, given: readonly unknown[], crosse
   ['saveCopy', [1], [1, 'workbook', 0]],
   ['thingFill', [1, 0, 5, null], [1, 0, 5, null]],
   ['setName', [1, 0, { name: 'x' }], [1, '0', { name: 'x' }]],
-  ['recordStart', [1, 'x'], [1, 0]],
+  ['startRecording', [1, 'x'], [1, 0]],
 ];
 
 test('every argument is coerced to a plain value before it crosses', async () => {
