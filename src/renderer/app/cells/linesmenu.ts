@@ -1,6 +1,6 @@
 /** Rows and columns inserted and deleted, and the menu a right-click opens: over cells and headings this one. */
 
-import { inExcel } from '../../../bridge/excelwords.ts';
+import { inExcel } from '../../../bridge/actions.ts';
 import type { Axis } from '../../../bridge/types.ts';
 import type { ContextRequest, KeyRequest } from '../../grid/types.ts';
 import { arrowKeys } from '../arrows.ts';
