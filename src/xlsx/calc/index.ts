@@ -90,7 +90,7 @@ const isKnown = ({ answer }: StaleCell): boolean => answer !== undefined;
 
 export function stateOver(book: CalcBook, options: CalcOptions): CalcState {
   const sheets = [...book.sheets, ...(options.extraSheets ?? [])];
-  const { tables } = objectsOf<SheetKey>({ pkg: book.pkg, sheets });
+  const objects = objectsOf<SheetKey>({ pkg: book.pkg, sheets });
   const state: CalcState = {
     // The model reads this state, and this state hands the model out.
     get model() {
@@ -100,8 +100,8 @@ export function stateOver(book: CalcBook, options: CalcOptions): CalcState {
     options,
     functions: FUNCTIONS,
     whatIf: WHAT_IF_TABLES,
-    tables,
-    tableNames: tableNames(tables),
+    objects,
+    tableNames: tableNames(objects.tables),
     names: scopedNames(namesOf(book), book.sheets.length),
     sheets,
     sheetNames: sheetNames(sheets),

@@ -1,7 +1,6 @@
 /** Sheets, defined names and tables found by name, case set aside. */
 import { parse, walk } from '../formula/parser.ts';
 import type { DefinedName, ModelName, SheetKey, TableRecord } from '../formula/types.ts';
-import { holds } from '../read/areas.ts';
 import { keyOfPlace } from '../read/sheetplaces.ts';
 import type { CalcState } from './types.ts';
 
@@ -91,8 +90,4 @@ function readName(state: CalcState, definition: DefinedName<SheetKey>): ModelNam
 
 export function tableNamed(state: CalcState, name: string): TableRecord<SheetKey> | null {
   return state.tableNames.get(name.toLowerCase()) ?? null;
-}
-
-export function tableAt(state: CalcState, sheet: SheetKey, row: number, col: number): TableRecord<SheetKey> | null {
-  return state.tables.find(table => table.sheet === sheet && holds(table.area, row, col)) ?? null;
 }
