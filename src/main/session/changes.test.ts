@@ -3,6 +3,7 @@ import { test } from 'node:test';
 import { blockNamed, cellNamed } from '../../../test/places.ts';
 import { why } from '../../../test/refusals.ts';
 import { madeSession } from '../../../test/session.ts';
+import { put, standing } from '../../xlsx/rail/state.ts';
 import type { Session } from './index.ts';
 
 test('the list of changes says the same asked after each change and asked once at the end', context => {
@@ -46,4 +47,19 @@ test('what stood in a cell of a copied sheet is what it was copied with', t => {
     rows.map(row => ('was' in row ? `${row.ref} ${row.was} → ${row.now}` : row)),
     ['A2 81 → 170', 'A4  → 160', 'A3 =A1*2 → 160', 'A1 80 → 160'],
   );
+});
+
+test('a PivotTable is listed on its sheet, where it begins', t => {
+  const session = madeSession(
+    t,
+    { List: { D1: 'Town', E1: 'Sales', D2: 'Bath', E2: 7 } },
+    { options: { userName: 'Ada' } },
+  );
+  const layout = { down: [0], across: [], value: { field: 1, count: false } };
+  assert.equal(why(session.makeSummary(0, blockNamed('D1:E2'), layout)), null);
+  // It comes with its sheet, as one change: by itself it says where it stands.
+  const rail = session.rail!.state;
+  for (const { group: _, ...table } of standing(rail, 'summary')) put(rail, table);
+  const { sheet, ref, row, col } = session.changes()[0]!;
+  assert.deepEqual([sheet, ref, row, col], [0, 'A3:B5', 3, 1]);
 });

@@ -11,6 +11,7 @@ import type {
   ColourRule,
   ColourRules,
   CustomStyles,
+  DxfLook,
   LaidFont,
   ListedRule,
   RuleContext,
@@ -88,15 +89,19 @@ export const tablesOf: (prep: PreparedView, index: number) => readonly DrawnTabl
     });
     const summed = objects
       .pivotsOn(index)
-      .flatMap(({ part }) => pivotLooks(partText(prep.book.pkg, part), coloursOf(prep)) ?? []);
+      .flatMap(({ part }) => pivotLooks(partText(prep.book.pkg, part), coloursOf(prep), () => formatsOf(prep)) ?? []);
     return [...styled, ...summed];
   },
 );
 
-/** The stylesheet's own table styles. */
+/** The stylesheet's differential formats, and its own table styles. */
+const formatsOf: (prep: PreparedView) => readonly DxfLook[] = kept(
+  () => [],
+  prep => readDxfs(prep.lookTexts.styles, coloursOf(prep)),
+);
 const customStylesOf: (prep: PreparedView) => CustomStyles = kept(
   () => [],
-  prep => customStyles(prep.lookTexts.styles, readDxfs(prep.lookTexts.styles, coloursOf(prep))),
+  prep => customStyles(prep.lookTexts.styles, formatsOf(prep)),
 );
 
 const NO_SPARKS: ReadonlyMap<string, SparkDraw> = new Map();

@@ -6,7 +6,7 @@ import type { ActionName } from '../../bridge/actions.ts';
 import type { ChangeAnswer, ChartKind, Refusal, ShapeKind, ThingInfo } from '../../bridge/types.ts';
 import { qor } from '../app/bridge.ts';
 import { thingChosen } from '../app/cells/chosencell.ts';
-import { menuItem, openMenuAt } from '../app/cells/linesmenu.ts';
+import { menuItem, openMenuAt } from '../app/cells/contextmenu.ts';
 import { change, changeable, chosenForChange, type OnSheet, putOnSheet, read } from '../app/command.ts';
 import { shownNow } from '../app/current.ts';
 import { $, el } from '../app/elements.ts';

@@ -74,6 +74,12 @@ export function writablePart(
   return original(rail, part).roundTrips ? { part, why: null } : no(NOT_WRITTEN_BACK);
 }
 
+/** Why a sheet takes no change of this kind, `done` being what is done to its cells; null when it does. */
+export function sheetOfCellsProblem(rail: RailState, sheet: SheetKey, done: string): string | null {
+  const { part, why } = writablePart(rail, sheet, `, so ${done}.`);
+  return part === null ? why : sheetFacts(rail, part).problem;
+}
+
 /**
  * Why a sheet is given nothing that it names by a relationship, or null. The strict edition of the file format has names of its
  * own for all of that.

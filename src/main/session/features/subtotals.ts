@@ -43,7 +43,7 @@ function listInfo(session: SessionState, key: SheetKey, chosen: Area): ListInfo 
   const index = positionOf(session, key);
   const info = infoOf(session, index, underHeadings(session, index, chosen));
   const rail = railOf(session);
-  const { below } = rail.summariesOf(rail.sheetInfo(key)?.part ?? '');
+  const { below } = rail.totalsSides(rail.sheetInfo(key)?.part ?? '');
   const why = rail.totalsProblem(key, info) ?? noHeadings(session, index, info) ?? countedTwice(session, key, info);
   return { ...info, totals: rail.totalRows(key, info).size > 0, below, why };
 }
@@ -150,7 +150,7 @@ function removeSubtotals(
   const [totals] = rail.subtotalsHere(key, area);
   const taken = totals ? beforeUndo(session, totals) : null;
   if (taken && takenBack(rail, key, area)) {
-    session.redoStack.push(taken);
+    session.statesBeforeUndo.push(taken);
     return done(session, { relayout: true }, { keepRedo: true });
   }
   const answer = rail.removeSubtotals(key, area);

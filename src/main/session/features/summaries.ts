@@ -301,8 +301,8 @@ export function* olderSummaries(session: SessionState): Reading<string | null> {
   const on = listOf(sheets.slice(0, FEW), sheets.length);
   const mend = session.readOnly ? '' : ` A right-click on ${older.length === 1 ? 'it' : 'each'} brings it up to date.`;
   return older.length === 1
-    ? `The summary table on ${on} is older than its list.${mend}`
-    : `The summary tables on ${on} are older than their lists.${mend}`;
+    ? `The PivotTable on ${on} is older than its list.${mend}`
+    : `The PivotTables on ${on} are older than their lists.${mend}`;
 }
 
 export const summaryMembers = (session: SessionState) => ({

@@ -8,7 +8,7 @@ import type { Area } from '../../read/types.ts';
 import { keepsBack } from '../../tools/sift.ts';
 import type { SiftColumn } from '../../tools/types.ts';
 import { areaRef, sameArea } from '../areas.ts';
-import { sheetOfCellsProblem } from '../cells/paste.ts';
+import { sheetOfCellsProblem } from '../checks.ts';
 import { sheetInfo } from '../identity.ts';
 import { keyOfEntry } from '../kinds.ts';
 import { linesProblem } from '../looks/sizes.ts';

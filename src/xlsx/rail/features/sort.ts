@@ -16,8 +16,9 @@ import { asNumber, sortOrder } from '../../tools/sortorder.ts';
 import type { SortNote } from '../../tools/types.ts';
 import { translateFormula } from '../../write/refshift.ts';
 import { areaRef, cellRef, meets, sameArea } from '../areas.ts';
-import { type Pasted, type PasteItem, paste, pasteProblem, sheetOfCellsProblem } from '../cells/paste.ts';
-import { pivotHolds } from '../checks.ts';
+import type { LedMade } from '../cells/led.ts';
+import { type PasteItem, paste, pasteProblem } from '../cells/paste.ts';
+import { pivotHolds, sheetOfCellsProblem } from '../checks.ts';
 import { type CellContent, contentAt, lookOf } from '../contents.ts';
 import { rowsKept, rowsSeen, todayOf } from '../frame.ts';
 import { sheetInfo } from '../identity.ts';
@@ -119,7 +120,7 @@ const sameContent = (a: EntryValue, b: EntryValue): boolean =>
   stretchesOf(a) === stretchesOf(b);
 
 type Sorted =
-  | (Pasted & {
+  | (LedMade & {
       /** Where each row went; empty where columns were sorted. */
       readonly moved: ReadonlyMap<number, number>;
       /** The first column whose formulas went along and read other rows, which are different ones now. */

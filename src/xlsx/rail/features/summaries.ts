@@ -40,7 +40,7 @@ import { madeOf, putText, textNow } from '../replay/replayparts.ts';
 import { relate } from '../replay/sheetrels.ts';
 import { addSheet } from '../sheets/sheetadding.ts';
 import { kept, nextId, original, put, refuse, standing, stands } from '../state.ts';
-import type { PasteEntry, Refusal, SheetKey, SummaryEntry } from '../types/entries.ts';
+import type { LedEntry, Refusal, SheetKey, SummaryEntry } from '../types/entries.ts';
 import type { RailFeature, RailState, Replay } from '../types/state.ts';
 
 // ---- What the file has ------------------------------------------------------------------------------------------------------
@@ -135,7 +135,7 @@ function putSummary(
   const { part } = entry;
   rail.originals.set(part, new LaidSheet(rail, part, original(rail, part).text));
 
-  const leader: PasteEntry = { id: nextId(rail), kind: 'paste', sheet, part: info.part, area, ref, how: 'summary' };
+  const leader: LedEntry = { id: nextId(rail), kind: 'led', sheet, part: info.part, area, ref, how: 'summary' };
   const numbers = [...pivotCachesOfFile(rail), ...standing(rail, 'summary').map(one => one.cache)];
   const name = freeName(rail);
   put(rail, leader);
@@ -291,7 +291,7 @@ export const summariesFeature: RailFeature = {
       const made = standing(rail, 'summary').find(entry => entry.list.sheet === sheet);
       if (!made) return null;
       const [on, own] = [sheetInfo(rail, made.sheet)?.name, sheetInfo(rail, sheet)?.name];
-      return `The summary table on "${on}" is made of a list on "${own}". Take the table back first, then take this back.`;
+      return `The PivotTable on "${on}" is made of a list on "${own}". Take the table back first, then take this back.`;
     },
   },
   steps: {

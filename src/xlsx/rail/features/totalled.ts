@@ -4,7 +4,7 @@ import { keepsBack } from '../../tools/sift.ts';
 import { isTotal } from '../../tools/subtotals.ts';
 import { type FormulaAt, totalsAmong } from '../../tools/totalrows.ts';
 import { areaRef, inArea, meets } from '../areas.ts';
-import { sheetOfCellsProblem } from '../cells/paste.ts';
+import { sheetOfCellsProblem } from '../checks.ts';
 import { contentAt } from '../contents.ts';
 import { formulasOf, runOf } from '../formularuns.ts';
 import { calcSheetName, partOfSheet, sheetInfo } from '../identity.ts';

@@ -15,8 +15,8 @@ import { keep, keptFor, nextId, put, putBack, refuse, standing } from '../state.
 import type {
   Accepted,
   EntryKey,
+  LedEntry,
   MergeEntry,
-  PasteEntry,
   Refusal,
   SheetKey,
   UnmergeEntry,
@@ -179,7 +179,7 @@ export function join(
   const group = nextId(rail);
   const ref = areaRef(area);
   const how = across ? 'join-across' : centre ? 'join-centre' : 'join';
-  const leader: PasteEntry = { id: group, kind: 'paste', sheet, part, area, ref, how };
+  const leader: LedEntry = { id: group, kind: 'led', sheet, part, area, ref, how };
   put(rail, leader);
   const common = { sheet, part, group } as const;
   for (const one of areas) {
