@@ -17,7 +17,7 @@ import { affected, evaluateAt, namesReached, selfCheck, subtotalReaders } from '
 import { functionsOf } from './formulas.ts';
 import { SheetGrids } from './grid.ts';
 import { formulaAt, modelOver } from './model.ts';
-import { scopedNames, sheetNames, tableNames } from './names.ts';
+import { scopedNames, sheetNames } from './names.ts';
 import { workPiece } from './pieces.ts';
 import { arraysOver, readAhead, readersOf, readsOf, whatIfAt } from './readers.ts';
 import { goOnFrom, letGoOfMany, recalculate } from './recalculate.ts';
@@ -101,7 +101,6 @@ export function stateOver(book: CalcBook, options: CalcOptions): CalcState {
     functions: FUNCTIONS,
     whatIf: WHAT_IF_TABLES,
     objects,
-    tableNames: tableNames(objects.tables),
     names: scopedNames(namesOf(book), book.sheets.length),
     sheets,
     sheetNames: sheetNames(sheets),

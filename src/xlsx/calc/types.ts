@@ -653,7 +653,6 @@ export type CalcState = {
   /** The sheets opened, then the sheets added. */
   readonly sheets: readonly (BookSheet | AddedSheet)[];
   readonly sheetNames: ReadonlyMap<string, SheetKey>;
-  readonly tableNames: ReadonlyMap<string, TableRecord<SheetKey>>;
   /** Excel rounds every answer to what its cell shows. */
   readonly roundsAsShown: boolean;
 

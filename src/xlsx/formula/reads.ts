@@ -248,7 +248,6 @@ class Readings {
   readonly objects: SheetObjects;
   readonly names: ReadonlyMap<string, readonly DefinedName[]>;
   readonly #sheets: ReadonlyMap<string, number>;
-  readonly #tables = new Map<string, TableRecord>();
   readonly #areas = new Map<TableRecord, Map<string, Area | null | 'its rows'>>();
   /** By name and the sheet it is used on; a name reads the same for every formula there. */
   readonly #known = new Map<DefinedName, Map<number, Reads>>();
@@ -266,10 +265,6 @@ class Readings {
     this.objects = objects;
     this.names = names;
     this.#sheets = sheets;
-    for (const table of objects.tables) {
-      for (const name of [table.displayName.toLowerCase(), table.name.toLowerCase()])
-        if (!this.#tables.has(name)) this.#tables.set(name, table);
-    }
   }
 
   ofFormula(formula: FormulaRecord, sheet: number, shift: Shift): Reads {
@@ -343,8 +338,8 @@ class Readings {
     }
 
     for (const { name, sheet } of scan.names) {
-      const table = sheet === null ? this.#tables.get(name.toLowerCase()) : undefined;
-      if (table !== undefined) {
+      const table = sheet === null ? this.objects.tableNamed(name) : null;
+      if (table !== null) {
         const area = structuredArea(table, '[#Data]', 1, MAX_ROW);
         if (area !== null) reads.blocks.push(blockOf(table.sheet, area));
         continue;
@@ -421,8 +416,8 @@ class Readings {
       const named = this.#tableOf(base.table, at);
       return named && [named.sheet];
     }
-    const table = base.sheet === null ? this.#tables.get(base.name.toLowerCase()) : undefined;
-    if (table !== undefined) return [table.sheet];
+    const table = base.sheet === null ? this.objects.tableNamed(base.name) : null;
+    if (table !== null) return [table.sheet];
     const defined = this.#defined(base.name, base.sheet, context);
     if (defined === null) return [];
     const scan = parseFormula(defined.text);
@@ -445,7 +440,7 @@ class Readings {
 
   /** The table of a name, or the one that the formula stands in. */
   #tableOf(name: string | null, { home, row, col }: Expansion): TableRecord | null {
-    return name === null ? this.objects.tableAt(home, row, col) : (this.#tables.get(name.toLowerCase()) ?? null);
+    return name === null ? this.objects.tableAt(home, row, col) : this.objects.tableNamed(name);
   }
 
   /** The name local to the sheet meant, else the workbook's own. */

@@ -42,12 +42,24 @@ export function objectsOf<S extends SheetKey>(book: SheetsBook<S>): SheetObjects
   return bySheet(tables, pivots);
 }
 
+/** Tables by both their names in lower case, the first of each name. */
+export function tableNames<Table extends TableRecord<SheetKey>>(tables: readonly Table[]): ReadonlyMap<string, Table> {
+  const names = new Map<string, Table>();
+  for (const table of tables) {
+    for (const name of [table.displayName.toLowerCase(), table.name.toLowerCase()]) {
+      if (!names.has(name)) names.set(name, table);
+    }
+  }
+  return names;
+}
+
 export function bySheet<S extends SheetKey>(
   tables: readonly TableRecord<S>[],
   pivots: readonly PivotRecord<S>[],
 ): SheetObjects<S> {
   const tablesBy = Map.groupBy(tables, ({ sheet }) => sheet);
   const pivotsBy = Map.groupBy(pivots, ({ sheet }) => sheet);
+  const names = tableNames(tables);
   const tablesOn = (sheet: S): readonly TableRecord<S>[] => tablesBy.get(sheet) ?? [];
   const pivotsOn = (sheet: S): readonly PivotRecord<S>[] => pivotsBy.get(sheet) ?? [];
   return {
@@ -55,6 +67,7 @@ export function bySheet<S extends SheetKey>(
     pivots,
     tablesOn,
     pivotsOn,
+    tableNamed: name => names.get(name.toLowerCase()) ?? null,
     tableAt: (sheet, row, col) => tablesOn(sheet).find(({ area }) => holds(area, row, col)) ?? null,
     tableMet: (sheet, block) => tablesOn(sheet).find(({ area }) => meets(area, block)) ?? null,
     pivotMet: (sheet, block) => pivotsOn(sheet).find(({ area }) => meets(area, block)) ?? null,

@@ -549,6 +549,8 @@ export type SheetObjects<S extends SheetKey = number> = {
   readonly pivots: readonly PivotRecord<S>[];
   tablesOn(sheet: S): readonly TableRecord<S>[];
   pivotsOn(sheet: S): readonly PivotRecord<S>[];
+  /** Whatever its capitals. */
+  tableNamed(name: string): TableRecord<S> | null;
   tableAt(sheet: S, row: number, col: number): TableRecord<S> | null;
   /** The first that a block meets. */
   tableMet(sheet: S, block: Area): TableRecord<S> | null;

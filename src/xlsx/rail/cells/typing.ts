@@ -3,13 +3,13 @@
  * there before. Where the cell comes back to what the file holds, that goes.
  */
 import { autoFormat, type BroughtFormat } from '../../calc/broughtformat.ts';
-import { tableNames } from '../../calc/names.ts';
 import { type FormulaContext, fileFormula } from '../../calc/typedformula.ts';
 import { EXCEL_NAMES } from '../../formula/excelnames.ts';
 import { FUNCTIONS } from '../../formula/functions/index.ts';
 import { parse, walk } from '../../formula/parser.ts';
 import { parseFormula } from '../../formula/references.ts';
 import { structuredArea } from '../../formula/structured.ts';
+import { tableNames } from '../../formula/tables.ts';
 import type { RefNode, StructNode } from '../../formula/types.ts';
 import type { Today, TypingLocale } from '../../numbers/types.ts';
 import { categoryOf, interpret, REFUSE_SIGN_FORMULA, signFormula } from '../../numbers/typing.ts';

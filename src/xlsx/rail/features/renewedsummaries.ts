@@ -29,7 +29,7 @@ import { objectsNow } from '../objects.ts';
 import { kept, nextId, original, put, refuse, standing } from '../state.ts';
 import type { CellValue, Refusal, SheetKey, StyleNeed, SummaryEntry } from '../types/entries.ts';
 import type { RailState } from '../types/state.ts';
-import { listNow, sizeProblem, tableNamed } from './summaries.ts';
+import { listNow, sizeProblem } from './summaries.ts';
 
 // ---- Which can be -----------------------------------------------------------------------------------------------------------
 
@@ -109,7 +109,7 @@ function ofFile(rail: RailState, { sheet, part: table }: PivotRecord<SheetKey>, 
 
 /** The list that a file names; null for one that is not there. */
 function listOf(rail: RailState, source: SummarySource): SummaryNow['list'] | null {
-  const named = 'table' in source ? tableNamed(rail, source.table) : null;
+  const named = 'table' in source ? objectsNow(rail).tableNamed(source.table) : null;
   const sheet =
     'table' in source ? named?.sheet : rail.book.sheets.find(({ name }) => sameName(name, source.sheet))?.index;
   const info = sheet === undefined ? null : sheetInfo(rail, sheet);

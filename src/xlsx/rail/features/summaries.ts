@@ -4,7 +4,6 @@
  */
 import { columnPx, type Screen } from '../../display/textwidth.ts';
 import { lessTotalsRow } from '../../formula/tables.ts';
-import type { TableRecord } from '../../formula/types.ts';
 import { textPart } from '../../read/parts.ts';
 import { parseRange } from '../../read/sheet.ts';
 import { attr, findTag, findTags, numberAttr, prefixedAttr } from '../../read/tags.ts';
@@ -23,7 +22,6 @@ import {
 } from '../../things/summaryparts.ts';
 import type { SummaryField, SummaryList, SummaryRequest, SummaryTable } from '../../things/types.ts';
 import { NO_RELATIONSHIPS, withRelationships } from '../../write/packagelists.ts';
-import { sameName } from '../../write/sheetnames.ts';
 import { PIVOT_CACHE_TYPE, PIVOT_TABLE_TYPE } from '../../write/shiftpivots.ts';
 import { MAX_COL, sameArea } from '../areas.ts';
 import { NO_SUCH_SHEET, strictProblem } from '../checks.ts';
@@ -85,14 +83,11 @@ const tableOf = (rail: RailState, sheet: SheetKey, area: Area): string | null =>
   objectsNow(rail).tables.find(one => one.sheet === sheet && one.headerRows === 1 && sameArea(lessTotalsRow(one), area))
     ?.displayName ?? null;
 
-/** A table by its name, whatever its capitals. */
-export const tableNamed = (rail: RailState, name: string): TableRecord<SheetKey> | undefined =>
-  objectsNow(rail).tables.find(one => sameName(one.displayName, name));
-
 /** The cells that a table is made of, with the headings, as they stand now; null where there are none any more. */
 export function listNow(rail: RailState, { table, ref }: Pick<SummaryList, 'table' | 'ref'>): Area | null {
-  const named = table === null ? null : tableNamed(rail, table);
-  return named ? lessTotalsRow(named) : named === null ? parseRange(ref) : null;
+  if (table === null) return parseRange(ref);
+  const named = objectsNow(rail).tableNamed(table);
+  return named && lessTotalsRow(named);
 }
 
 // ---- Making one -------------------------------------------------------------------------------------------------------------
