@@ -389,16 +389,19 @@ export function createProgram({ places, version, launch, installation, report }:
     picture: pictures.at,
 
     answer: (channel: string, sent: readonly unknown[]): Promise<unknown> =>
-      queue.run(async () => {
-        try {
-          return lists(await answer(channel, sent), channel === OPERATIONS.changes.channel);
-        } catch (error) {
-          report(error);
-          throw error;
-        } finally {
-          quiet.disturb();
-        }
-      }),
+      // By this the page knows that nobody is at work, also while a person is being asked.
+      channel === OPERATIONS.about.channel
+        ? queue.free().then(() => answer(channel, sent))
+        : queue.run(async () => {
+            try {
+              return lists(await answer(channel, sent), channel === OPERATIONS.changes.channel);
+            } catch (error) {
+              report(error);
+              throw error;
+            } finally {
+              quiet.disturb();
+            }
+          }),
 
     /** Takes the window that was made for the program. The page is loaded into it after this. */
     attach(made: DesktopWindow): void {
