@@ -67,7 +67,7 @@ function cutAtSeparators(text: string, options: CutOptions): readonly string[] {
 
 // ---- Pieces read ------------------------------------------------------------------------------------------------------
 
-export const ORDERS: readonly string[] = ['dmy', 'mdy', 'ymd', 'myd', 'dym', 'ydm'];
+const ORDERS: readonly string[] = ['dmy', 'mdy', 'ymd', 'myd', 'dym', 'ydm'];
 
 /** A year written with so many figures: 29 is 2029, 30 is 1930. */
 const fullYear = (y: number, digits: number): number => (digits > 2 ? y : y < 30 ? 2000 + y : 1900 + y);

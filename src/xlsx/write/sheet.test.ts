@@ -328,6 +328,12 @@ test('rows written ahead that are to say no more say what the sheet had, or are 
   }
 });
 
+test('a sheet without rows in which nothing is written ahead stays as it was opened', () => {
+  const text = sheet('').replace('<sheetData></sheetData>', '<sheetData/>');
+  const empty: ReplayEdit = { row: 1, col: 1, s: 0, emptied: true, drop: true };
+  assert.equal(rowsWritten(text, scanSheet(text), [empty]), null);
+});
+
 test('what rows said before a change is let go with it', async () => {
   setFlagsFromString('--expose-gc');
   const collect = runInNewContext('gc') as () => void;

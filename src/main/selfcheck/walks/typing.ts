@@ -141,9 +141,10 @@ export async function typing(kit: FamilyKit): Promise<void> {
   await step(12, async () => {
     await shot('typing-refused');
     await press('#note-close');
-    await tab(1);
+    // Undo shows what it takes back; what hung on it is on another sheet.
     await menu('undo');
     const { recalcNote } = await reads(({ changes, recalcNote }) => changes.length === 1 && recalcNote === '');
+    await tab(1);
     const { B1, C1 } = await drawnAs(texts => texts['B1'] === '45');
     say(
       B1 === '45' && C1 === '262.5' && recalcNote === '',

@@ -21,7 +21,7 @@ import {
 import { colsProblem } from '../../write/columns.ts';
 import { withFormatPr, withOutlinePr, withStandardHeight } from '../../write/sheetxml.ts';
 import { areaRef } from '../areas.ts';
-import { sheetOfCellsProblem } from '../cells/paste.ts';
+import { sheetOfCellsProblem } from '../checks.ts';
 import { base, scanOf } from '../frame.ts';
 import { sheetInfo } from '../identity.ts';
 import { addRun } from '../lines/placedcells.ts';
@@ -93,8 +93,8 @@ class Lines implements OutlineLines {
 export const linesOutline = (rail: RailState, part: string, axis: LineAxis): OutlineLines =>
   (axis === 'row' ? rowLines : colLines)(rail, part);
 
-/** Where the groups of a sheet have their summaries: after them, or before. */
-export function summariesOf(rail: RailState, part: string): { readonly below: boolean; readonly right: boolean } {
+/** Where the groups of a sheet have their totals: after them, or before. */
+export function totalsSides(rail: RailState, part: string): { readonly below: boolean; readonly right: boolean } {
   const { summaryBelow, summaryRight } = scanOf(rail, part).outline;
   const said = standing(rail, 'subtotals').findLast(one => one.part === part && one.summaryBelow !== undefined);
   return { below: said?.summaryBelow ?? summaryBelow, right: summaryRight };
@@ -108,7 +108,7 @@ export type OutlineAsked = {
   /** The lines grouped or ungrouped. */
   readonly lo?: number;
   readonly hi?: number;
-  /** The summary's line, or one in the group. */
+  /** The line of its totals, or one in the group. */
   readonly at?: number;
   /** The level to show. */
   readonly level?: number;
@@ -140,7 +140,7 @@ function outlineChange(rail: RailState, sheet: SheetKey, asked: OutlineAsked): R
     return refuse("This sheet's columns are written in a way this app does not change yet.");
   }
   const now = linesOutline(rail, part, axis);
-  const { below, right } = summariesOf(rail, part);
+  const { below, right } = totalsSides(rail, part);
   const changed = linesChanged(now, axis === 'row' ? below : right, asked);
   if (typeof changed === 'string') return refuse(changed);
   const runs = runsOf(now, changed.lines);
@@ -282,8 +282,8 @@ function writeLinesSaid(rail: RailState, _replay: Replay, sheet: SheetDraft): vo
   sheet.around = written;
 }
 
-function writeSummaries(rail: RailState, _replay: Replay, sheet: SheetDraft): void {
-  const { below } = summariesOf(rail, sheet.part);
+function writeTotalsSide(rail: RailState, _replay: Replay, sheet: SheetDraft): void {
+  const { below } = totalsSides(rail, sheet.part);
   if (below === scanOf(rail, sheet.part).outline.summaryBelow) return;
   sheet.around = withOutlinePr(sheet.around, 'summaryBelow', below ? null : '0');
 }
@@ -297,10 +297,10 @@ export const outlineFeature: RailFeature = {
       }
     },
   },
-  sheetSteps: { outline: writeLinesSaid, 'summary-below': writeSummaries },
+  sheetSteps: { outline: writeLinesSaid, 'summary-below': writeTotalsSide },
 };
 
 export const outlineMembers = (rail: RailState) => ({
   outlineChange: (sheet: SheetKey, asked: OutlineAsked) => outlineChange(rail, sheet, asked),
-  summariesOf: (part: string) => summariesOf(rail, part),
+  totalsSides: (part: string) => totalsSides(rail, part),
 });
