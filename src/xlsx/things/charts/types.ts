@@ -46,6 +46,8 @@ export type ChartEffects = {
   readonly shades?: Shades;
   readonly hatch?: Hatch;
   readonly shadow?: NonNullable<ShapeFacts['shadow']>;
+  /** How wide the slanted rim is that it has all round, a little darker. */
+  readonly rim?: number;
 };
 
 export type ChartLook = ChartEffects & {
