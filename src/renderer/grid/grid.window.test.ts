@@ -1251,7 +1251,7 @@ test('what runs out from a point does so round, a line through its colours, and 
     shadow,
   } as const;
   const held: SheetThing[] = [
-    { ...lying, kind: 'chart', chart: { rid: 'rId1' }, id: 1, name: 'Chart' },
+    { ...lying, kind: 'chart', chart: { rid: 'rId1' }, id: 1, name: 'Chart', size: { w: 90.4, h: 60.3 } },
     { ...shape, id: 2, size: { w: 30, h: 40 }, shape: filled },
   ];
   await page.show({ ...sheet({ view: { held } }), chart: () => ({ ok: true, w: 100, h: 50, items }) });
@@ -1259,12 +1259,14 @@ test('what runs out from a point does so round, a line through its colours, and 
     const of = (node, ...names) => names.map(name => node.getAttribute(name)?.replace(/-[0-9]+\\)$/, ')') ?? null);
     const [chart, shape] = ['.g-chart > svg', '.g-shape > svg'].map(one => document.querySelector(one));
     return {
+      place: [chart.getBoundingClientRect()].flatMap(({ width, height }) => [width, height]),
       round: [chart, shape].map(one => of(one.querySelector('radialGradient'), 'cx', 'cy', 'r').map(Number)),
       lines: Array.from(chart.querySelectorAll('path'), node => [...of(node, 'fill', 'stroke', 'stroke-width', 'opacity'), node.style.filter]),
       glow: Array.from(shape.querySelectorAll('path'), node => [...of(node, 'fill', 'stroke-width'), node.style.filter]),
     };
   })()`);
   assert.deepEqual(seen, {
+    place: [90, 60],
     round: [
       [90, 45, Math.hypot(80, 40)],
       [30, 40, 50],

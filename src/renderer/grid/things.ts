@@ -182,6 +182,12 @@ function chartItem(item: ChartItem, fonts: Typefaces): SVGElement | null {
   }
 }
 
+/** What is cut off at its edge stands on whole pixels: else the line along that edge would be lost. */
+function onPixels({ left, top, width, height }: Box): Box {
+  const [x, y] = [Math.round(left), Math.round(top)];
+  return { left: x, top: y, width: Math.round(left + width) - x, height: Math.round(top + height) - y };
+}
+
 /** A chart's drawing, stretched over its box: zoomed, it scales as Excel's does. */
 function chartSvg(drawing: Extract<ChartAnswer, { ok: true }>, fonts: Typefaces): SVGSVGElement {
   const picture = svg('svg', {
@@ -392,7 +398,7 @@ export function makeThings(state: GridState, { geometry, screen, rows, options, 
         state.chartLast.set(any, node);
       }
     }
-    place(node, frame);
+    place(node, onPixels(frame));
     const picture = node.querySelector<HTMLElement>('svg');
     if (thing.picture && picture !== null) framed(node, picture, thing.picture, frame);
     return node;

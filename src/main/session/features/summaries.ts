@@ -16,7 +16,7 @@ import type { SummaryField, SummaryRequest } from '../../../xlsx/things/types.ts
 import { dateOrTime } from '../../../xlsx/tools/fill.ts';
 import { newId } from '../../../xlsx/tools/threads.ts';
 import { sameName } from '../../../xlsx/write/sheetnames.ts';
-import { eachHeld, numberFormatOf, objectsNow } from '../../sheets/index.ts';
+import { eachHeld, numberFormatOf, objectsShown } from '../../sheets/index.ts';
 import type { Reading } from '../../slices.ts';
 import { positionOf } from '../addresses.ts';
 import { fromOutside } from '../calls.ts';
@@ -289,7 +289,7 @@ const FEW = 3;
 
 /** Which tables show something else than their lists come to, in one line; null for none. */
 export function* olderSummaries(session: SessionState): Reading<string | null> {
-  if (objectsNow(session.prep).pivots.length === 0) return null;
+  if (objectsShown(session.prep).pivots.length === 0) return null;
   const rail = railOf(session);
   const older: SummaryNow[] = [];
   for (const table of rail.summariesNow()) {

@@ -1,6 +1,6 @@
 /** The menu that a right-click opens over cells, headings and things; rows and columns inserted and deleted, also by keys. */
 
-import { inExcel } from '../../../bridge/excelwords.ts';
+import { inExcel } from '../../../bridge/actions.ts';
 import type { Axis } from '../../../bridge/types.ts';
 import type { ContextRequest, KeyRequest } from '../../grid/types.ts';
 import { arrowKeys } from '../arrows.ts';

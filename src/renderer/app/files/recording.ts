@@ -1,5 +1,5 @@
 /** "Record what I do": one button begins and ends it. What is recorded, and whether it still is, the main process says. */
-import { tipWithExcel } from '../../../bridge/excelwords.ts';
+import { tipWithExcel } from '../../../bridge/actions.ts';
 import { qor } from '../bridge.ts';
 import { applied, readBook } from '../command.ts';
 import { $ } from '../elements.ts';

@@ -105,8 +105,8 @@ function moveCells(
   const sourcePart = sheetInfo(rail, source)?.part as string;
   const [leaves, takes] = lines === null ? [from, landed] : [linesOver(from, lines), linesOver(landed, lines)];
   const beside = across
-    ? (besideCells(rail, sourcePart, [leaves], leaves) ?? besideCells(rail, part, [takes], null))
-    : besideCells(rail, part, [leaves, takes], leaves);
+    ? (besideCells(rail, source, [leaves], leaves) ?? besideCells(rail, target, [takes], null))
+    : besideCells(rail, target, [leaves, takes], leaves);
   const joined = joinedWithin(rail, sourcePart, leaves);
   const block = { from: leaves, landed: takes, dr, dc, source, target, joins, between };
   const problem =

@@ -14,11 +14,11 @@ import { contentAt, lookOf } from '../contents.ts';
 import { sheetInfo } from '../identity.ts';
 import { stylesProblem } from '../looks/formatchecks.ts';
 import { keyOfNeed } from '../looks/looks.ts';
+import { objectsNow } from '../objects.ts';
 import { nextId } from '../state.ts';
 import type { FormulaText, Refusal, SheetKey } from '../types/entries.ts';
 import type { RailState } from '../types/state.ts';
 import { copyRules } from './rulecopies.ts';
-import { tablesOn } from './siftedrows.ts';
 import { lookLike } from './tablerows.ts';
 
 /** Of so many rows above, so many have to look alike, and so many to have a formula: Excel's own numbers. */
@@ -125,8 +125,9 @@ function goOnList(
   if (sheetOfCellsProblem(rail, sheet, '') || rail.ask.lockStops(rail, sheet, 'looks', null)) return null;
   const [left, right] = columnsAbove(rail, sheet, typed);
   const area: Area = { top: row, bottom: row, left, right };
-  const others = [...tablesOn(rail, part).map(table => table.area), ...rail.ask.pivotsOn(rail, sheet)];
-  if (others.some(other => meets(other, { ...area, top: row - 1 }))) return null;
+  const objects = objectsNow(rail);
+  const others = [...objects.tablesOn(sheet), ...objects.pivotsOn(sheet)];
+  if (others.some(other => meets(other.area, { ...area, top: row - 1 }))) return null;
   const cells = Array.from({ length: right - left + 1 }, (_, at) => ({ row, col: left + at }));
   const free = cells.filter(cell => isBlank(rail, sheet, row, cell.col));
   // A row of totals is none of the list's.

@@ -9,6 +9,7 @@ import { contentAt, lookOf } from '../contents.ts';
 import { olderBlocks, scanOf } from '../frame.ts';
 import { sheetInfo } from '../identity.ts';
 import { placeKey } from '../kinds.ts';
+import { objectsNow } from '../objects.ts';
 import { recalculation } from '../recalc.ts';
 import { keep, keptFor, nextId, put, putBack, refuse, standing } from '../state.ts';
 import type {
@@ -22,7 +23,7 @@ import type {
   ValueEntry,
 } from '../types/entries.ts';
 import type { RailState } from '../types/state.ts';
-import { checkFormat, objectsNow, sheetFormatProblem } from './formatchecks.ts';
+import { checkFormat, sheetFormatProblem } from './formatchecks.ts';
 import { heightsProblem } from './rowfit.ts';
 
 // ---- The joined areas now -----------------------------------------------------------------------------------------------
@@ -211,7 +212,7 @@ export const NOT_A_BLOCK = 'That is not a block of cells on this sheet.';
 
 /** A file with cells joined in a table, or in what an array formula fills, is one that Excel repairs. */
 export function joinProblem(rail: RailState, sheet: SheetKey, area: Area): string | null {
-  const table = objectsNow(rail).tables.find(one => one.sheet === sheet && meets(one.area, area));
+  const table = objectsNow(rail).tableMet(sheet, area);
   if (table) return `That takes in the table "${table.displayName}". Excel does not join cells in a table.`;
   const block = olderBlocks(rail, sheetInfo(rail, sheet)?.part as string).find(one => meets(one.area, area));
   if (!block) return null;
