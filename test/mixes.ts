@@ -13,7 +13,7 @@ import type { RailEntry, RailResult, Refusal, SheetKey } from '../src/xlsx/rail/
 import type { SheetInfo } from '../src/xlsx/rail/types/state.ts';
 import { cellsOf, colName, parseRef } from '../src/xlsx/read/sheet.ts';
 import type { Area, CellPlace } from '../src/xlsx/read/types.ts';
-import { cellRef } from '../src/xlsx/read/view.ts';
+import { cellRef, MAX_ROW } from '../src/xlsx/read/view.ts';
 import type { SummaryField } from '../src/xlsx/things/types.ts';
 import { dateOrTime, extendLine, type FillStart } from '../src/xlsx/tools/fill.ts';
 import { ALLOW } from '../src/xlsx/tools/locks.ts';
@@ -89,6 +89,14 @@ export function somewhere(
   const { row: at, col } = cells.length > 0 ? random.pick(cells) : { row: row?.r ?? 1, col: random.below(12) + 1 };
   return { row: at + (random.below(4) === 0 ? 1 : 0), col };
 }
+
+/** Some rows hidden or shown, now and then all from the first of them on. */
+const rowsHidden = (
+  rail: Rail,
+  key: SheetKey,
+  { top, bottom }: Pick<Area, 'top' | 'bottom'>,
+  way: number,
+): RailResult => rail.rowsChange(key, top, way < 9 ? bottom : MAX_ROW, { hidden: way % 3 > 0 });
 
 export const worksheets = (rail: Rail): SheetInfo[] => rail.sheetsNow().filter(sheet => sheet.type === 'worksheet');
 
@@ -587,7 +595,7 @@ const MIX_STEPS: readonly MixStep[] = [
         case 2:
           return rail.rowsChange(key, top, bottom, { fit: true });
         case 3:
-          return rail.rowsChange(key, top, bottom, { hidden: random.below(3) > 0 });
+          return rowsHidden(rail, key, { top, bottom }, random.below(12));
         case 4:
           return rail.colsChange(key, left, right, { hidden: random.below(3) > 0 });
         default:

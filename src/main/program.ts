@@ -389,16 +389,19 @@ export function createProgram({ places, version, launch, installation, report }:
     picture: pictures.at,
 
     answer: (name: string, sent: readonly unknown[]): Promise<unknown> =>
-      queue.run(async () => {
-        try {
-          return lists(await answer(name, sent), name === ('changes' satisfies keyof typeof OPERATIONS));
-        } catch (error) {
-          report(error);
-          throw error;
-        } finally {
-          quiet.disturb();
-        }
-      }),
+      // By this the page knows that nobody is at work, also while a person is being asked.
+      name === ('about' satisfies keyof typeof OPERATIONS)
+        ? queue.free().then(() => answer(name, sent))
+        : queue.run(async () => {
+            try {
+              return lists(await answer(name, sent), name === ('changes' satisfies keyof typeof OPERATIONS));
+            } catch (error) {
+              report(error);
+              throw error;
+            } finally {
+              quiet.disturb();
+            }
+          }),
 
     /** Takes the window that was made for the program. The page is loaded into it after this. */
     attach(made: DesktopWindow): void {

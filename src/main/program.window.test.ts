@@ -122,6 +122,8 @@ test('unsaved work is asked about, and each answer is kept to', async () => {
   assert.equal((await type(book, 'kept')).dirty, true);
 
   const canceled = open<OpenAnswer>(other);
+  await program.window.driver.dialog();
+  assert.equal(await program.page('qor.about().then(() => true)'), true, 'nobody is at work meanwhile');
   const asked = await program.answer('Cancel');
   assert.equal(asked.message, 'Save your changes to Work.xlsx?');
   assert.equal(asked.detail, '1 change is not saved. If you do not save, it is gone.');

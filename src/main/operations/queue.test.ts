@@ -28,3 +28,25 @@ test('nobody waits for what is fetched apart', async () => {
   arrive();
   await fetching;
 });
+
+test('while a person is asked something nobody is at work, and everybody else waits', async () => {
+  const { run, asking, free } = createQueue();
+  const done: string[] = [];
+  let work = (): void => {};
+  let agree = (): void => {};
+  const task = run(async () => {
+    await new Promise<void>(resolve => (work = resolve));
+    done.push('worked');
+    await asking(() => new Promise<void>(resolve => (agree = resolve)));
+  });
+  const other = run(() => done.push('other'));
+  const told = free().then(() => done.push('free'));
+  await new Promise(setImmediate);
+  work();
+  await told;
+  await free();
+  assert.deepEqual(done, ['worked', 'free']);
+  agree();
+  await Promise.all([task, other]);
+  assert.deepEqual(done, ['worked', 'free', 'other']);
+});

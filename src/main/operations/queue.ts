@@ -13,6 +13,10 @@ export type Queue = {
   readonly apart: <Answer>(wait: () => Promise<Answer>) => Promise<Answer>;
   /** Runs a task in its turn, once nobody is waiting for a picker or the like: what they do afterwards comes first. */
   readonly alone: <Answer>(task: () => Answer | Promise<Answer>) => Promise<Answer>;
+  /** Called from inside a task that keeps its turn while a person is asked something. */
+  readonly asking: <Answer>(wait: () => Promise<Answer>) => Promise<Answer>;
+  /** Settles once nobody is at work: all that was asked before is done, or waits for a person. */
+  readonly free: () => Promise<void>;
 };
 
 export function createQueue(): Queue {
@@ -21,6 +25,8 @@ export function createQueue(): Queue {
   /** How many tasks have given up their turn, and who waits for them to be back. */
   let away = 0;
   let comeBack: (() => void)[] = [];
+  /** Settled while a person is being asked. */
+  let asked = Promise.withResolvers<void>();
 
   const enter = async (): Promise<void> => {
     if (busy) await new Promise<void>(resolve => waiting.push(resolve));
@@ -50,11 +56,22 @@ export function createQueue(): Queue {
     }
   };
 
+  const run: Queue['run'] = async task => {
+    await enter();
+    return inTurn(task);
+  };
+
   return {
     apart,
-    async run(task) {
-      await enter();
-      return inTurn(task);
+    run,
+    free: () => Promise.race([asked.promise, run(() => {})]),
+    async asking(wait) {
+      asked.resolve();
+      try {
+        return await wait();
+      } finally {
+        asked = Promise.withResolvers<void>();
+      }
     },
     async alone(task) {
       await enter();

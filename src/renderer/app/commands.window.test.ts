@@ -271,6 +271,9 @@ test('the keys known from Excel go to a cell, put lines round the chosen ones an
   // What is not there says what comes nearest.
   for (const [pressed, held, words] of [
     ['t', { ctrl: true }, 'Tables cannot be made here: sift buttons'],
+    ["'", { ctrl: true }, 'Ctrl+D copies the cell above'],
+    ['F8', {}, 'Hold Shift with the arrow keys'],
+    ['"', { ctrl: true, shift: true }, 'Ctrl+D copies the cell above'],
     ['e', { ctrl: true }, 'There is no Flash Fill here: Split text'],
     ['h', { ctrl: true }, 'Nothing is replaced at once here: Find (Ctrl+F)'],
     ['F4', {}, 'F4 repeats nothing here: Copy look'],

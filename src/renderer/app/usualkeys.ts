@@ -18,6 +18,14 @@ const numberFormat = (value: number) => () => act('fmt-choose', { list: 'fmt-num
 /** Of what is not there at all: what comes nearest to it. */
 const saysOf = (nearest: string) => () => note(nearest);
 
+const noTables = saysOf('Tables cannot be made here: sift buttons (Ctrl+Shift+L) sort and sift any list.');
+const copiesAbove = saysOf('Ctrl+D copies the cell above into the chosen one.');
+
+function revealChosen(): void {
+  const { row, col } = gridOf().selected();
+  gridOf().reveal(row, col);
+}
+
 /** By what they write: where a sign lies, and whether Shift is held for it, is the keyboard's own. */
 const SIGNS: ReadonlyMap<string, () => unknown> = new Map([
   ['F5', goTo],
@@ -32,13 +40,28 @@ const SIGNS: ReadonlyMap<string, () => unknown> = new Map([
   ['Ctrl+0', () => act('cols-hide')],
   ['Alt+F1', () => act('chart-column')],
   ['Ctrl+Alt+v', () => act('ribbon-list', { list: 'paste-as' })],
-  ['Ctrl+t', saysOf('Tables cannot be made here: sift buttons (Ctrl+Shift+L) sort and sift any list.')],
+  ['Ctrl+Shift+_', () => act('fmt-border', { to: 'none::' })],
+  ['Ctrl+Shift+f', () => act('looks-open')],
+  ['Ctrl+Shift+p', () => act('looks-open')],
+  ['Ctrl+Backspace', revealChosen],
+  ['Ctrl+[', () => act('trace-reads')],
+  ['Ctrl+]', () => act('trace-readby')],
+  ['Ctrl+F4', () => act('close-workbook')],
+  ['Shift+F5', () => act('find')],
+  ['Ctrl+Shift+F3', () => act('names-open')],
+  ['Ctrl+Alt+F9', () => act('work-out-now')],
+  ['Ctrl+t', noTables],
+  ['Ctrl+l', noTables],
+  ["Ctrl+'", copiesAbove],
+  ['Ctrl+Shift+"', copiesAbove],
+  ['F8', saysOf('Hold Shift with the arrow keys, or while you press a cell, to choose all up to there.')],
   ['Ctrl+e', saysOf('There is no Flash Fill here: Split text, on the Tidy tab, parts a column of texts.')],
   ['Ctrl+h', saysOf('Nothing is replaced at once here: Find (Ctrl+F) goes from place to place, to type over each.')],
   ['F4', saysOf("F4 repeats nothing here: Copy look, on the Cells tab, puts a cell's look on others.")],
   ['F7', saysOf("Spelling is not checked here: a column's sift button lists its texts, each once.")],
   ['Shift+F3', saysOf('Functions are found as you type: begin with = and the first letters of a name.')],
   ['Alt+F8', () => act('macros-open')],
+  ['Alt+F11', () => act('macros-open')],
 ]);
 
 /** With Ctrl and Shift, by where they lie: Excel's people know them as the figures of that row. */

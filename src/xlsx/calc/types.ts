@@ -131,8 +131,8 @@ export type CalcSheet = {
   readonly formulas: CellGrid<CalcFormula>;
   /** Those of them that are what-if tables. */
   readonly whatIfs: readonly CalcFormula[];
-  /** The rows the part marks hidden. */
-  readonly hidden: ReadonlySet<number>;
+  /** The rows that the part hides. */
+  readonly hidden: Pick<ReadonlySet<number>, 'has'>;
   /** The joined cells as the part has them. */
   readonly merges: readonly Area[];
   /** Its formulas take texts in an older way ("Transition formula evaluation" in Excel's options). */

@@ -3,12 +3,13 @@
  * its own. What a list may not hold yet is refused by the cell that holds it.
  */
 import { randomUUID } from 'node:crypto';
+import { sheetRef } from '../../../bridge/cellref.ts';
 import type { SummaryFields, SummaryRefusal } from '../../../bridge/types.ts';
 import { meets, wholeKind } from '../../../xlsx/rail/areas.ts';
 import type { SummaryNow } from '../../../xlsx/rail/features/renewedsummaries.ts';
 import { olderBlocks } from '../../../xlsx/rail/frame.ts';
 import { listOf } from '../../../xlsx/rail/words.ts';
-import { areaText, holds, isOneCell } from '../../../xlsx/read/areas.ts';
+import { areaText, holds, isOneCell, oneCell } from '../../../xlsx/read/areas.ts';
 import type { Area, CellPlace } from '../../../xlsx/read/types.ts';
 import { cellRef } from '../../../xlsx/read/view.ts';
 import { fieldsOf, type ListCell } from '../../../xlsx/things/summary.ts';
@@ -23,7 +24,7 @@ import { fromOutside } from '../calls.ts';
 import { serialAt } from '../clock.ts';
 import { authorOf } from '../notebox.ts';
 import { done, railOf, refused } from '../steps.ts';
-import type { Refusal, SessionAnswer, SessionState, SheetKey } from '../types.ts';
+import type { Made, Refusal, SessionAnswer, SessionState, SheetKey } from '../types.ts';
 import { doneWithLabels } from '../widening.ts';
 import { listBlock } from './blocks.ts';
 
@@ -226,6 +227,18 @@ function layoutAgain({ fields: had, layout }: SummaryNow, fields: readonly Summa
 const IN_EXCEL =
   'Only Excel can bring this PivotTable up to date. Save the workbook, open it there and refresh the table.';
 
+/** Rows that a plain list got under its last one since: the table goes on reading the cells it was made of, as in Excel. */
+function rowsLeftOut(session: SessionState, { list: { sheet, area } }: SummaryNow): Pick<Made, 'noted'> {
+  const index = positionOf(session, sheet);
+  const { bottom } = listBlock(session, index, oneCell(area.top, area.left)).area;
+  if (bottom <= area.bottom) return {};
+  const rows = bottom === area.bottom + 1 ? `row ${bottom}` : `rows ${area.bottom + 1} to ${bottom}`;
+  const on = sheetRef(session.prep.book.sheets[index]!.name);
+  return {
+    noted: `The table is made of ${on}!${areaText(area)} and leaves out ${rows}: a new summary table takes all in.`,
+  };
+}
+
 /** The table that a cell is part of, worked out again from what its list holds now. */
 function renewSummary(session: SessionState, key: SheetKey, { row, col }: CellPlace): SessionAnswer {
   const rail = railOf(session);
@@ -238,7 +251,8 @@ function renewSummary(session: SessionState, key: SheetKey, { row, col }: CellPl
   const problem = layoutProblem(fields, layout);
   if (problem) return refused(problem);
   const isOlder = rail.olderSummaries().some(({ of }) => of === table.of);
-  if (!isOlder && rail.isUpToDate(table, fields, layout)) return done(session, {});
+  const leftOut = rowsLeftOut(session, table);
+  if (!isOlder && rail.isUpToDate(table, fields, layout)) return done(session, leftOut);
   const user = fromOutside(session, () => authorOf(session));
   const date = fromOutside(session, () => refreshedNow());
   const put = (wider?: Parameters<typeof rail.renewSummary>[3]) =>
@@ -247,7 +261,7 @@ function renewSummary(session: SessionState, key: SheetKey, { row, col }: CellPl
   if (!made.ok) return refused(made.why);
   const { area, entry: change } = made;
   const labelled = new Set(Array.from({ length: area.right - area.left + 1 }, (_, at) => area.left + at));
-  return doneWithLabels(session, key, area, { change, labelled, put }, { relayout: true });
+  return doneWithLabels(session, key, area, { change, labelled, put }, { relayout: true, ...leftOut });
 }
 
 /** So many rows of a list are read in one step. */

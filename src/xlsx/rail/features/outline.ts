@@ -19,7 +19,6 @@ import {
   ungroup,
 } from '../../tools/outline.ts';
 import { colsProblem } from '../../write/columns.ts';
-import { rowAt } from '../../write/place.ts';
 import { withFormatPr, withOutlinePr, withStandardHeight } from '../../write/sheetxml.ts';
 import { areaRef } from '../areas.ts';
 import { sheetOfCellsProblem } from '../checks.ts';
@@ -29,7 +28,7 @@ import { addRun } from '../lines/placedcells.ts';
 import { sheetFormatProblem } from '../looks/formatchecks.ts';
 import { hiddenReader, type LineAxis } from '../looks/sizes.ts';
 import { recalculation } from '../recalc.ts';
-import { colNow } from '../rowsnow.ts';
+import { colNow, restChanged, rowNow } from '../rowsnow.ts';
 import { drop, inOrder, keptFor, nextId, partsWith, put, refuse, standing } from '../state.ts';
 import type { LineOutline, OutlineEntry, OutlineRun, RailResult, SheetKey } from '../types/entries.ts';
 import type { RailFeature, RailState, Replay, SheetDraft } from '../types/state.ts';
@@ -48,9 +47,8 @@ const rowLines: (rail: RailState, part: string) => OutlineLines = keptFor((rail,
   const now = rail.ask.rowsNow(rail, part);
   const scan = scanOf(rail, part);
   const lines = new Lines(row => {
-    const state = now.get(row) ?? rowAt(scan, row).row;
-    if (state === null) return stateOf(0, false, false);
-    return 'level' in state ? state : stateOf(state.outlineLevel, state.hidden, state.collapsed);
+    const { level, hidden, collapsed } = rowNow(rail, part, row);
+    return stateOf(level, hidden, collapsed);
   }, MAX_ROW);
   for (const { r, outlineLevel, collapsed } of scan.rows) {
     if ((outlineLevel > 0 || collapsed) && !now.has(r)) lines.add(r, outlineLevel, collapsed);
@@ -260,23 +258,27 @@ function colDepth(rail: RailState, part: string): number {
   return grouped.reduce((most, line) => Math.max(most, at(line).level), 0);
 }
 
-/** A sheet that has groups says how deep they go. */
-function writeDepth(rail: RailState, _replay: Replay, sheet: SheetDraft): void {
+/** A sheet that has groups says how deep they go, and one that hides the rows it does not list says that. */
+function writeLinesSaid(rail: RailState, _replay: Replay, sheet: SheetDraft): void {
   const { part } = sheet;
-  // Rows whose groups went with their totals may be deleted since.
-  if (!partsWith(rail, 'outline', 'subtotals').has(part)) return;
-  const head = findTag(sheet.around, 'sheetFormatPr');
   const changes = new Map<string, string | null>();
-  for (const [name, depth] of [
-    ['outlineLevelRow', rowDepth(rail, part)],
-    ['outlineLevelCol', colDepth(rail, part)],
-  ] as const) {
-    if (Number(head?.attrs.get(name) ?? 0) !== depth) changes.set(name, depth === 0 ? null : String(depth));
+  const restHidden = restChanged(rail, part);
+  if (restHidden !== null) changes.set('zeroHeight', restHidden ? '1' : null);
+  // Rows whose groups went with their totals may be deleted since.
+  if (partsWith(rail, 'outline', 'subtotals').has(part)) {
+    const head = findTag(sheet.around, 'sheetFormatPr');
+    for (const [name, depth] of [
+      ['outlineLevelRow', rowDepth(rail, part)],
+      ['outlineLevelCol', colDepth(rail, part)],
+    ] as const) {
+      if (Number(head?.attrs.get(name) ?? 0) !== depth) changes.set(name, depth === 0 ? null : String(depth));
+    }
   }
   if (changes.size === 0) return;
   const height = usualHeight(rail);
   const written = withFormatPr(height === null ? sheet.around : withStandardHeight(sheet.around, height), changes);
-  if (written === null) throw new Error(`rail: ${part} has groups and does not say its standard row height`);
+  if (written === null)
+    throw new Error(`rail: ${part} has groups or hides its rest, and does not say its standard row height`);
   sheet.around = written;
 }
 
@@ -289,13 +291,13 @@ function writeTotalsSide(rail: RailState, _replay: Replay, sheet: SheetDraft): v
 export const outlineFeature: RailFeature = {
   steps: {
     touched: (rail, replay) => {
-      for (const part of partsWith(rail, 'outline')) replay.touched.add(part);
+      for (const part of partsWith(rail, 'outline', 'rows')) replay.touched.add(part);
       for (const { part, summaryBelow } of inOrder(rail, 'subtotals')) {
         if (summaryBelow !== undefined) replay.touched.add(part);
       }
     },
   },
-  sheetSteps: { outline: writeDepth, 'summary-below': writeTotalsSide },
+  sheetSteps: { outline: writeLinesSaid, 'summary-below': writeTotalsSide },
 };
 
 export const outlineMembers = (rail: RailState) => ({

@@ -7,10 +7,14 @@ import { keepsBack, readAutoFilter } from '../../tools/sift.ts';
 import type { SiftColumn } from '../../tools/types.ts';
 import { cellTableOf } from '../../write/elements.ts';
 import { rowAt } from '../../write/place.ts';
+import { hidesRest } from '../../write/rowheads.ts';
 import { topLevelFrom } from '../../write/sheetxml.ts';
 import { base, scanOf } from '../frame.ts';
 import { addedEntries, partOfSheet } from '../identity.ts';
 import { objectsNow } from '../objects.ts';
+import { asListed, rowNow } from '../rowsnow.ts';
+import { joinedSpans, oneRow } from '../rowspans.ts';
+import { gapsBetween } from '../runs.ts';
 import { entryAt, inOrder, kept, keptFor, original, stands } from '../state.ts';
 import type { SheetKey, SiftEntry } from '../types/entries.ts';
 import type { RowsNow } from '../types/questions.ts';
@@ -93,18 +97,15 @@ export function shownPieces(rail: RailState, sheet: SheetKey, area: Area): reado
   const part = partOfSheet(rail, sheet);
   if (part === null || siftedBlocks(rail, sheet, true, name => base(rail, name)).length === 0) return [area];
   const now = rail.ask.rowsNow(rail, part);
+  const scan = asListed(rail, part, scanOf(rail, part));
   const inside = (row: number): boolean => row >= area.top && row <= area.bottom;
-  const rows = scanOf(rail, part).rows.filter(({ r }) => inside(r));
+  const rows = scan.rows.filter(({ r }) => inside(r));
   const known = new Map(rows.map(row => [row.r, row.hidden]));
-  for (const [row, { hidden }] of now) if (hidden !== undefined && inside(row)) known.set(row, hidden);
-  const hidden = [...known].flatMap(([row, is]) => (is ? row : []));
-  const pieces: Area[] = [];
-  let top = area.top;
-  for (const row of [...hidden.sort((a, b) => a - b), area.bottom + 1]) {
-    if (row > top) pieces.push({ ...area, top, bottom: row - 1 });
-    top = row + 1;
-  }
-  return pieces;
+  for (const [row, { hidden }] of now) if (inside(row)) known.set(row, hidden);
+  const restHidden = hidesRest(scan);
+  const others = joinedSpans([...known].flatMap(([row, hidden]) => (hidden === restHidden ? [] : oneRow(row))));
+  const shown = restHidden ? others : gapsBetween(others, area.top, area.bottom);
+  return shown.map(({ first, last }) => ({ ...area, top: first, bottom: last }));
 }
 
 // ---- The rows for the calculator ------------------------------------------------------------------------------------------------
@@ -114,6 +115,7 @@ const hiddenOtherwise: (rail: RailState, sheet: SheetKey) => ReadonlySet<number>
   const part = partOfSheet(rail, sheet) as string;
   const now = rail.ask.rowsNow(rail, part);
   const scan = scanOf(rail, part);
+  const wasHidden = (row: number): boolean => rowAt(scan, row).row?.hidden ?? hidesRest(scan);
   const isSifted = (now: boolean): boolean =>
     siftedBlocks(rail, sheet, now, name => original(rail, name).text).length > 0;
   /** Whether a hidden row counts otherwise. Most files hide none, and their sheets are not gone through for it. */
@@ -122,7 +124,7 @@ const hiddenOtherwise: (rail: RailState, sheet: SheetKey) => ReadonlySet<number>
   const look = (row: number, was: boolean, is: boolean): void => {
     if (was !== is || (was && (otherwise ??= isSifted(true) !== isSifted(false)))) rows.add(row);
   };
-  for (const [row, { hidden }] of now) look(row, rowAt(scan, row).row?.hidden ?? false, hidden);
+  for (const [row, { hidden }] of now) look(row, wasHidden(row), hidden);
   for (const { r, hidden } of scan.rows) if (hidden && !now.has(r)) look(r, true, true);
   return rows;
 });
@@ -151,9 +153,7 @@ export const rowsOverlay = kept<RowsNow | null>(rail => {
     changed,
     hidden: (sheet, row) => {
       const part = partOfSheet(rail, sheet);
-      if (part === null) return false;
-      const now = touched.has(part) ? rail.ask.rowsNow(rail, part).get(row) : undefined;
-      return now?.hidden ?? rowAt(scanOf(rail, part), row).row?.hidden ?? false;
+      return part !== null && rowNow(rail, part, row).hidden;
     },
     sifts: sheet => {
       const known = sifted.get(sheet) ?? siftedBlocks(rail, sheet, false, textOf);

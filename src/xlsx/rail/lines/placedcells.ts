@@ -374,7 +374,9 @@ export const heights: Placed<RowsEntry> = {
   moved: (entry, { here, change }) => {
     if (!here || change.axis !== 'row') return entry;
     // A row put in takes the height of the one above it, but is never hidden like it.
-    const now = (entry.hidden === undefined ? growArea : moveArea)(rows(entry.top, entry.bottom), change);
+    const moved = (entry.hidden === undefined ? growArea : moveArea)(rows(entry.top, entry.bottom), change);
+    // What hides the sheet's rest hides the rows that come in at its end.
+    const now = moved && entry.hidden !== undefined && entry.bottom === MAX_ROW ? { ...moved, bottom: MAX_ROW } : moved;
     if (now === null || (now.top === entry.top && now.bottom === entry.bottom)) return now && entry;
     return { ...entry, top: now.top, bottom: now.bottom, ref: areaRef(now) };
   },
