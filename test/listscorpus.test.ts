@@ -9,7 +9,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { after } from 'node:test';
 import type { Session } from '../src/main/session/index.ts';
-import { objectsNow } from '../src/main/sheets/prepare.ts';
+import { objectsShown } from '../src/main/sheets/prepare.ts';
 import { readRule } from '../src/renderer/windows/tidyrules.ts';
 import { partText } from '../src/xlsx/read/parts.ts';
 import { attr, findTags, regionOf } from '../src/xlsx/read/tags.ts';
@@ -53,7 +53,7 @@ function sortsOf({
     ...book.sheets.flatMap(({ index, part, type }) =>
       type === 'worksheet' && part !== null ? [[index, partText(book.pkg, part)] as const] : [],
     ),
-    ...objectsNow(prep).tables.map(({ sheet, part }) => [Number(sheet), partText(book.pkg, part)] as const),
+    ...objectsShown(prep).tables.map(({ sheet, part }) => [Number(sheet), partText(book.pkg, part)] as const),
   ];
   return texts.flatMap(([index, text]) => {
     // Notes stand after the cells.

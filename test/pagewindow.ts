@@ -233,9 +233,9 @@ function smallSession(bytes: Uint8Array, changes: Partial<BookView> = {}) {
       return { ok: true, copying };
     },
     endCopy: () => ({ ok: true, copying: null }),
-    sheetRename: (_id, index, name) => answer(rail.renameSheet(key(index), String(name))),
-    sheetAdd: (_id, after) => answer(rail.addSheet(Number(after) < 0 ? null! : key(after))),
-    sheetDelete: (_id, index) => answer(rail.deleteSheet(key(index))),
+    renameSheet: (_id, index, name) => answer(rail.renameSheet(key(index), String(name))),
+    addSheet: (_id, after) => answer(rail.addSheet(Number(after) < 0 ? null! : key(after))),
+    deleteSheet: (_id, index) => answer(rail.deleteSheet(key(index))),
     sheetState: (_id, index, state) => answer(rail.sheetState(key(index), state as 'hidden')),
     closeWorkbook: () => ({ closed: true }),
   };

@@ -1,4 +1,4 @@
-/** An open workbook of a few cells in a folder of its own, for tests; the file is a real package on the disk. */
+/** An open workbook of a few cells in a folder of its own, for tests: its file has what this program asks for, and no more. */
 import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -13,8 +13,9 @@ import { type BookParts, bookBytes } from './package.ts';
 const STYLES =
   '<styleSheet><fonts count="1"><font><sz val="11"/><name val="Calibri"/></font></fonts><fills count="1"><fill><patternFill patternType="none"/></fill></fills><borders count="1"><border/></borders><cellXfs count="1"><xf numFmtId="0" fontId="0" fillId="0" borderId="0"/></cellXfs></styleSheet>';
 
-/** What Excel writes before a sheet's cells: its view and its standard sizes. */
-const HEAD = '<sheetViews><sheetView workbookViewId="0"/></sheetViews><sheetFormatPr defaultRowHeight="15"/>';
+/** What Excel writes before a sheet's cells: the format's name, its view and its standard sizes. */
+const HEAD =
+  '<worksheet xmlns="http://schemas.openxmlformats.org/spreadsheetml/2006/main"><sheetViews><sheetView workbookViewId="0"/></sheetViews><sheetFormatPr defaultRowHeight="15"/>';
 
 /** A folder that goes when the test ends. */
 export function folderFor(test: TestContext): string {
@@ -38,7 +39,7 @@ export const bytesOf = (
     sheets: Object.fromEntries(
       Object.entries(sheets).map(([name, cells]) => [
         name,
-        typeof cells === 'string' ? cells : sheetXml(cells).replace('<worksheet>', `<worksheet>${HEAD}`),
+        typeof cells === 'string' ? cells : sheetXml(cells).replace('<worksheet>', HEAD),
       ]),
     ),
     parts: { 'xl/styles.xml': STYLES, ...parts },

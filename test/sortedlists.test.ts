@@ -4,7 +4,7 @@ import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { after } from 'node:test';
-import { objectsNow } from '../src/main/sheets/prepare.ts';
+import { objectsShown } from '../src/main/sheets/prepare.ts';
 import { blockCells } from '../src/main/sheets/queries.ts';
 import { partText } from '../src/xlsx/read/parts.ts';
 import { parseRange } from '../src/xlsx/read/sheet.ts';
@@ -22,7 +22,7 @@ corpusTest('the order that Excel left lists in is the order of a sort', files =>
   for (const { name, read } of files) {
     const { prep } = sessionOver(join(folder, name), read());
     for (const { index, part } of prep.book.sheets) {
-      const tables = objectsNow(prep).tables.filter(table => table.sheet === index);
+      const tables = objectsShown(prep).tables.filter(table => table.sheet === index);
       for (const source of [part, ...tables.map(table => table.part)]) {
         const text = source === null ? '' : partText(prep.book.pkg, source);
         for (const { tag, start, end } of elements(text, 'sortState')) {

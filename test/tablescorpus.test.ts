@@ -14,8 +14,8 @@ import { checkersIn, newFaults } from '../scripts/corpus/checked.ts';
 import { sentOf, sentOtherwise } from '../scripts/corpus/screens.ts';
 import type { Session } from '../src/main/session/index.ts';
 import { railOf } from '../src/main/session/steps.ts';
+import type { SheetKey, TableRecord } from '../src/xlsx/formula/types.ts';
 import { openWorkbook } from '../src/xlsx/read/workbook.ts';
-import type { TablePlace } from '../src/xlsx/tools/types.ts';
 import { why } from './refusals.ts';
 import { sessionOver } from './session.ts';
 import { corpusFiles, corpusTest } from './shared.ts';
@@ -27,31 +27,27 @@ const checkers = checkersIn(process.env['CALVORA_SHARED'] ?? '');
 const folder = mkdtempSync(join(tmpdir(), 'calvora-'));
 after(() => rmSync(folder, { recursive: true, force: true }));
 
-type Place = { readonly sheet: number; readonly table: TablePlace };
+type Place = { readonly sheet: number; readonly table: TableRecord<SheetKey> };
 
 const tablesOf = (session: Session): readonly Place[] =>
-  session.prep.book.sheets.flatMap(({ index, part }) =>
-    part === null
-      ? []
-      : railOf(session)
-          .tablesOn(part)
-          .map(table => ({ sheet: index, table })),
-  );
+  railOf(session)
+    .objectsNow()
+    .tables.map(table => ({ sheet: Number(table.sheet), table }));
 
 type Change = (session: Session, place: Place, day: number) => { readonly ok: boolean; readonly noted?: string | null };
 
 /** What a person does to a table. One with totals takes its rows above them. */
 const CHANGES: { readonly [what: string]: Change } = {
-  row: (session, { sheet, table: { area, totals } }, day) =>
-    totals > 0
-      ? session.shiftLines(sheet, 'row', area.bottom - totals, 1, true)
+  row: (session, { sheet, table: { area, totalsRows } }, day) =>
+    totalsRows > 0
+      ? session.shiftLines(sheet, 'row', area.bottom - totalsRows, 1, true)
       : session.type(sheet, { row: area.bottom + 1, col: area.left }, `Day ${day}`),
   column: (session, { sheet, table: { area } }, day) =>
     session.type(sheet, { row: area.top, col: area.right + 1 }, `Day [${day}]`),
   heading: (session, { sheet, table: { area } }, day) =>
     session.type(sheet, { row: area.top, col: area.left }, `Called #${day}`),
-  formula: (session, { sheet, table: { area, header } }, day) =>
-    session.type(sheet, { row: area.top + (header ? 1 : 0), col: area.right }, `=ROW()*${day}`),
+  formula: (session, { sheet, table: { area, headerRows } }, day) =>
+    session.type(sheet, { row: area.top + headerRows, col: area.right }, `=ROW()*${day}`),
 };
 
 const plain = (sentence: string): string =>

@@ -83,7 +83,7 @@ test('a table, its PivotTable, its chart and its totals are right on every day o
         assert.equal(why(session.type(1, cellNamed(ref), text)), null);
       sales.push([town, sold]);
     }
-    const older = 'The summary table on "Sheet2" is older than its list. A right-click on it brings it up to date.';
+    const older = 'The PivotTable on "Sheet2" is older than its list. A right-click on it brings it up to date.';
     assert.equal(atOnce(session.olderSummaries()), older);
     // Some days it is forgotten until the next.
     if (day % 2 === 1) {

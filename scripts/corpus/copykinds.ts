@@ -93,13 +93,13 @@ const wholeLines = (session: Session, { sheet, row, col }: Place): Answer => {
 /** The first cells of tables that have headings. */
 const tables = (session: Session): readonly Place[] =>
   worksheets(session).flatMap(sheet => {
-    const found = railOf(session).tablesOn(railOf(session).sheetInfo(sheet)?.part ?? '');
-    return found.flatMap(({ header, area }) => (header ? { sheet, row: area.top, col: area.left } : []));
+    const found = railOf(session).objectsNow().tablesOn(sheet);
+    return found.flatMap(({ headerRows, area }) => (headerRows > 0 ? { sheet, row: area.top, col: area.left } : []));
   });
 
 /** The headings come again, with other words under the first. */
 const exportAgain = (session: Session, place: Place): Answer | null => {
-  const found = railOf(session).tablesOn(railOf(session).sheetInfo(place.sheet)?.part ?? '');
+  const found = railOf(session).objectsNow().tablesOn(place.sheet);
   const area = found.find(one => one.area.top === place.row && one.area.left === place.col)?.area;
   const copied = area && session.copy(place.sheet, { ...area, bottom: area.top });
   if (!copied?.ok) return null;

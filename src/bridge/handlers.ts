@@ -1,4 +1,4 @@
-/** The main process's end of the bridge: the handlers of one table, found by the channel a request arrives on. */
+/** The main process's end of the bridge: the handlers of one table, each found by its operation's name. */
 import {
   type Found,
   type Handlers,
@@ -10,8 +10,8 @@ import {
 } from './operations.ts';
 import type { Nameable } from './types.ts';
 
-/** Answers one request. Throws for a channel that the table does not have, which the page's end never asks. */
-type Answerer = (channel: string, sent: readonly unknown[]) => unknown;
+/** Answers one request. Throws for a name that the table does not have, which the page's end never asks. */
+type Answerer = (name: string, sent: readonly unknown[]) => unknown;
 
 type Handler = (...sent: readonly unknown[]) => unknown;
 
@@ -47,15 +47,11 @@ function foundIn(
 
 /** Without a finder the handlers are given the handles themselves. */
 function answererOver(rows: Readonly<Record<string, Row>>, handlers: object, find: Finder | null): Answerer {
-  const byChannel = new Map(
-    Object.entries(rows).map(([name, row]) => {
-      return [row.channel, { handler: (handlers as Readonly<Record<string, Handler>>)[name]!, row }] as const;
-    }),
-  );
-  return (channel, sent) => {
-    const asked = byChannel.get(channel);
-    if (asked === undefined) throw new Error(`bridge: nothing answers ${channel}`);
-    const { handler, row } = asked;
+  const byName = new Map(Object.entries(rows));
+  return (name, sent) => {
+    const row = byName.get(name);
+    if (row === undefined) throw new Error(`bridge: nothing answers ${name}`);
+    const handler = (handlers as Readonly<Record<string, Handler>>)[name]!;
     const read = foundIn(row, sent, find);
     const answer = read.ok ? handler(...read.given) : row.unfound ? row.unfound(read.why) : read;
     return row.short === undefined ? answer : row.short.packed(answer);

@@ -18,7 +18,7 @@ function fakeChannel() {
   const channel: PageChannel = {
     ask: async (name, args) => {
       sent.push({ channel: name, args: JSON.parse(JSON.stringify(args)) as unknown[] });
-      return name === 'qor:rows' ? [] : { ok: false, why: 'That workbook is no longer open.' };
+      return name === 'rows' ? [] : { ok: false, why: 'That workbook is no longer open.' };
     },
     tell: (name, args) => {
       sent.push({ channel: name, args });
@@ -59,15 +59,15 @@ const CASES: readonly (readonly [name: string, given: readonly unknown[], crosse
   ['rows', [1, 0, 0, 'x'], [1, 0, 1, 1]],
   ['sheet', [1, 0, 0], [1, 0, 1, 0]],
   ['jump', [1, 0, 2.9, -1.5, 'up'], [1, 0, 2, -1, 'up']],
-  ['sheetAdd', [1, 1.5], [1, -1]],
-  ['sheetAdd', [1, '2'], [1, 2]],
-  ['sheetAdd', [1], [1, -1]],
+  ['addSheet', [1, 1.5], [1, -1]],
+  ['addSheet', [1, '2'], [1, 2]],
+  ['addSheet', [1], [1, -1]],
   ['type', [1, 0, 'A1', 0], [1, 0, 'A1', '0', null]],
   ['type', [1, 0, 'A1', '=1', { array: 'E1:E3', other: 1 }], [1, 0, 'A1', '=1', { array: 'E1:E3' }]],
   ['find', [1, 0], [1, '']],
   ['find', [1, 'x'.repeat(300)], [1, 'x'.repeat(255)]],
   ['books', [1, 0, 'A1', 'b'.repeat(25), null], [1, 0, 'A1', 'b'.repeat(20), null]],
-  ['sheetRename', [1, 0, 'n'.repeat(150)], [1, 0, 'n'.repeat(100)]],
+  ['renameSheet', [1, 0, 'n'.repeat(150)], [1, 0, 'n'.repeat(100)]],
   ['formatMany', [1, 0, 'A1', Array(45).fill(['bold', true])], [1, 0, 'A1', Array(40).fill(['bold', true])]],
   ['formatMany', [1, 0, 'A1', 'bold'], [1, 0, 'A1', []]],
   [
@@ -107,7 +107,7 @@ const CASES: readonly (readonly [name: string, given: readonly unknown[], crosse
   ['saveCopy', [1], [1, 'workbook', 0]],
   ['thingFill', [1, 0, 5, null], [1, 0, 5, null]],
   ['setName', [1, 0, { name: 'x' }], [1, '0', { name: 'x' }]],
-  ['recordStart', [1, 'x'], [1, 0]],
+  ['startRecording', [1, 'x'], [1, 0]],
 ];
 
 test('every argument is coerced to a plain value before it crosses', async () => {
@@ -157,15 +157,15 @@ test("the print window's bridge has its four operations", async () => {
   await print['chart']!('2', null, 30);
   assert.equal(print['drawn']!('3'), undefined);
   assert.deepEqual(sent, [
-    { channel: 'qor:print-window-chart', args: [2, 0, 30] },
-    { channel: 'qor:print-window-drawn', args: [3, ''] },
+    { channel: 'chart', args: [2, 0, 30] },
+    { channel: 'drawn', args: [3, ''] },
   ]);
 });
 
-test('a request is answered by the handler of its channel, with no more arguments than the table names', () => {
+test('a request is answered by the handler of its name, with no more arguments than the table names', () => {
   const answer = answersOf(answersBeside({ find: (...sent) => ({ hits: [], more: sent.length > 2 }) }));
-  assert.deepEqual(answer('qor:find', [1, 'x', 'smuggled']), { hits: [], more: false });
-  assert.throws(() => answer('qor:nothing', []), /nothing answers qor:nothing/);
+  assert.deepEqual(answer('find', [1, 'x', 'smuggled']), { hits: [], more: false });
+  assert.throws(() => answer('nothing', []), /nothing answers nothing/);
 });
 
 test('the built text installs the object in a page that has nothing but a channel', async () => {
@@ -180,7 +180,7 @@ test('the built text installs the object in a page that has nothing but a channe
   const page: { qor?: Qor } = {};
   runInNewContext(`(${preloadText(built.outputFiles[0]!.text, 'qor')})`, page)(channel);
   await page.qor!.undo(4, 17);
-  assert.deepEqual(sent, [{ channel: 'qor:undo', args: [4, 17] }]);
+  assert.deepEqual(sent, [{ channel: 'undo', args: [4, 17] }]);
   assert.equal(Object.getOwnPropertyDescriptor(page, 'qor')?.writable, false);
   assert.equal('calvoraBridge' in page, false);
 });

@@ -33,10 +33,10 @@ function askers(rows: Rows, channel: PageChannel): Record<string, unknown> {
     const { short } = row;
     const ask = async (...given: unknown[]) => {
       const args = coerced(row, given);
-      const answer = await channel.ask(row.channel, args);
+      const answer = await channel.ask(name, args);
       // An answer that opens a workbook names it.
       const bookId = () => (answer as { readonly bookId?: unknown } | null)?.bookId ?? args[0];
-      return withList(answer, () => channel.ask(OPERATIONS.changes.channel, [bookId()]));
+      return withList(answer, () => channel.ask('changes' satisfies keyof Qor, [bookId()]));
     };
     object[name] = short === undefined ? ask : async (...given: unknown[]) => short.opened(await ask(...given));
   }
@@ -56,7 +56,7 @@ export function qorOver(channel: PageChannel): Qor {
 export function qorPrintOver(channel: PageChannel): QorPrint {
   const object = askers(PRINT_OPERATIONS, channel);
   for (const [name, row] of Object.entries(PRINT_MESSAGES)) {
-    object[name] = (...given: unknown[]) => channel.tell(row.channel, coerced(row, given));
+    object[name] = (...given: unknown[]) => channel.tell(name, coerced(row, given));
   }
   return Object.freeze(object) as unknown as QorPrint;
 }

@@ -7,7 +7,7 @@
  */
 import { basename, dirname, join, resolve } from 'node:path';
 import { listsSent } from '../bridge/changelist.ts';
-import { OPERATIONS } from '../bridge/operations.ts';
+import type { OPERATIONS } from '../bridge/operations.ts';
 import type { BookId, JournalId, OpenAnswer, WaitingRow, WorkKept } from '../bridge/types.ts';
 import { holdFacts } from '../desktop/facts.ts';
 import { moveToBin } from '../desktop/outside.ts';
@@ -388,13 +388,13 @@ export function createProgram({ places, version, launch, installation, report }:
     /** The picture that the page loads from a path; null for any other. */
     picture: pictures.at,
 
-    answer: (channel: string, sent: readonly unknown[]): Promise<unknown> =>
+    answer: (name: string, sent: readonly unknown[]): Promise<unknown> =>
       // By this the page knows that nobody is at work, also while a person is being asked.
-      channel === OPERATIONS.about.channel
-        ? queue.free().then(() => answer(channel, sent))
+      name === ('about' satisfies keyof typeof OPERATIONS)
+        ? queue.free().then(() => answer(name, sent))
         : queue.run(async () => {
             try {
-              return lists(await answer(channel, sent), channel === OPERATIONS.changes.channel);
+              return lists(await answer(name, sent), name === ('changes' satisfies keyof typeof OPERATIONS));
             } catch (error) {
               report(error);
               throw error;

@@ -2,6 +2,7 @@
 // page that shows it can load the program's own files, ask the operations it was given, and do nothing else.
 
 import { join } from 'node:path';
+import type { OPERATIONS } from '../bridge/operations.ts';
 import { COVERS } from '../desktop/files.ts';
 import { type HiddenOptions, type HiddenPage, openHidden } from '../desktop/hidden.ts';
 import { openOutside } from '../desktop/outside.ts';
@@ -45,7 +46,13 @@ export interface MainWindowOptions extends Pick<WindowOptions, 'preload' | 'onRe
 }
 
 /** What the page asks for by itself as it draws anew, and may be told no. */
-const DRAWN = new Set(['sheet', 'chart', 'picture', 'check-cell', 'watch'].map(name => `qor:${name}`));
+const DRAWN: ReadonlySet<string> = new Set<keyof typeof OPERATIONS>([
+  'sheet',
+  'chart',
+  'picture',
+  'checkCell',
+  'watch',
+]);
 
 /** Makes the main window where it was last. The caller loads the page into it. */
 export async function createWindow(options: MainWindowOptions): Promise<DesktopWindow> {
@@ -65,7 +72,7 @@ export async function createWindow(options: MainWindowOptions): Promise<DesktopW
     policy: CSP,
     preload,
     onRequest,
-    onlyAsks: channel => DRAWN.has(channel),
+    onlyAsks: name => DRAWN.has(name),
     onUp,
     onGiven,
     onAddress: address => void openExternally(address),

@@ -34,7 +34,6 @@ export const clipboardHandlers = (shell: Shell) =>
       const result = book.paste(sheet, block, { text: book.copied?.text ?? '' });
       return result.ok ? { ...pasted(book, result), ...book.endCopy() } : pasted(book, result);
     },
-    fill: (book, sheet, block, dir) => afterChange(book, book.fill(sheet, block, dir === 'right' ? 'right' : 'down')),
     autofill: (book, sheet, from, to, turned) =>
       afterChange(book, book.autofill(sheet, from, to, turned === true ? { turned } : undefined)),
     drag: async (book, sheet, from, to, given) => {
@@ -46,6 +45,4 @@ export const clipboardHandlers = (shell: Shell) =>
       return pasted(book, book.drag(sheet, from, to, { copy }));
     },
     moveBetween: (book, sheet, lines, to) => pasted(book, book.moveBetween(sheet, lines, to)),
-    copyLook: (book, source, from, sheet, block) => afterChange(book, book.copyLook(source, from, sheet, block)),
-    clearLooks: (book, sheet, block) => afterChange(book, book.clearLooks(sheet, block)),
   }) satisfies Partial<Answers>;

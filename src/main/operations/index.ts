@@ -10,6 +10,7 @@ import { LINKS } from './links.ts';
 import { listHandlers } from './lists.ts';
 import { lockHandlers } from './locks.ts';
 import { macroHandlers } from './macros.ts';
+import { BY_MEMBER, type Handled } from './members.ts';
 import { NAMES } from './names.ts';
 import { NOTES } from './notes.ts';
 import { paperHandlers } from './paper.ts';
@@ -18,7 +19,7 @@ import { sheetHandlers } from './sheets.ts';
 import { SUMMARIES } from './summaries.ts';
 import { thingHandlers } from './things.ts';
 import { toolHandlers } from './tools.ts';
-import type { Answers, Shell } from './types.ts';
+import type { Found, Shell } from './types.ts';
 import { updateHandlers } from './updates.ts';
 
 export { viewAgain } from './comeback.ts';
@@ -34,8 +35,8 @@ const finderOf =
     return found === undefined ? NOT_OPEN : { ok: true, found };
   };
 
-/** Each operation's handler, under its name. */
-export const answersIn = (shell: Shell): Answers => ({
+/** The handlers, each under its operation's name. */
+export const handlersIn = (shell: Shell): Handled => ({
   ...fileHandlers(shell),
   ...sheetHandlers(shell),
   ...cellHandlers(shell),
@@ -55,4 +56,4 @@ export const answersIn = (shell: Shell): Answers => ({
 });
 
 /** Answers whatever the page asks. */
-export const operationsOf = (shell: Shell) => answersOf(answersIn(shell), finderOf(shell));
+export const operationsOf = (shell: Shell) => answersOf<Found>({ ...BY_MEMBER, ...handlersIn(shell) }, finderOf(shell));

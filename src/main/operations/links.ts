@@ -6,10 +6,8 @@ import type { Answers } from './types.ts';
 const TOO_LONG = refusal('That is too long for a link.');
 
 export const LINKS = {
-  linkAt: (book, sheet, cell) => book.linkAt(sheet, cell),
   link: (book, sheet, block, wanted) => {
     const texts = textsIn(wanted, 'address', 'place', 'words', 'tip');
     return texts === null ? TOO_LONG : afterChange(book, book.link(sheet, block, texts));
   },
-  unlink: (book, sheet, block) => afterChange(book, book.unlink(sheet, block)),
 } satisfies Partial<Answers>;

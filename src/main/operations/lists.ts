@@ -124,10 +124,8 @@ export function listHandlers(shell: Shell) {
     },
     quickSort: (book, sheet, block, active, descending) =>
       sorted(book, sheet, answers => book.quickSort(sheet, block, active, descending === true, answers)),
-    blockInfo: (book, sheet, block) => book.blockInfo(sheet, block),
     rowsInfo: async (book, sheet, block) =>
       (await settled(answers => book.rowsInfo(sheet, block, answers))) ?? CANCELLED,
-    entryRule: (book, sheet, cell) => book.entryRule(sheet, cell),
     setEntryRule: (book, sheet, block, rule) =>
       afterChange(book, book.setEntryRule(sheet, block, rule === null ? null : ruleIn(rule))),
     removeRepeats: async (book, sheet, block, sent) => {
@@ -156,7 +154,6 @@ export function listHandlers(shell: Shell) {
       } as const;
       return afterChange(book, book.outline(sheet, block, change));
     },
-    listInfo: (book, sheet, block) => book.listInfo(sheet, block),
     subtotals: (book, sheet, block, sent) => {
       const { by, fn, cols, replace, below, pageBreaks } = recordIn(sent);
       const result = book.subtotals(sheet, block, {
@@ -170,12 +167,7 @@ export function listHandlers(shell: Shell) {
       const { totalled = null, groups = 0 } = result.ok ? result : {};
       return { ...afterChange(book, result), totalled, groups };
     },
-    removeSubtotals: (book, sheet, block) => afterChange(book, book.removeSubtotals(sheet, block)),
-    siftsOn: (book, sheet) => book.siftsOn(sheet),
-    siftMenu: (book, sheet, cell) => book.siftMenu(sheet, cell),
-    siftButtons: (book, sheet, block) => afterChange(book, book.siftButtons(sheet, block)),
     siftColumn: (book, sheet, cell, sift) =>
       afterChange(book, book.siftColumn(sheet, cell, sift === null ? null : siftIn(sift))),
-    siftClear: (book, sheet, cell) => afterChange(book, book.siftClear(sheet, cell)),
   } satisfies Partial<Answers>;
 }

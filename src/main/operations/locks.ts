@@ -62,7 +62,6 @@ export function lockHandlers(shell: Shell) {
   }
 
   return {
-    locksOf: (book, sheet) => book.locksOf(sheet),
     lockSheet: async (book, sheet, options) => {
       const { password, allow, select } = recordIn(options);
       const made = await hashFor(passwordIn(password));

@@ -23,9 +23,7 @@ export function macroHandlers(shell: Shell) {
   }
 
   return {
-    macros: book => book.macros(),
-    recordStart: (book, sheet) => book.startRecording(sheet),
-    recordStop: book => {
+    stopRecording: book => {
       const answer = book.stopRecording();
       const { recorded = null, says = null } = answer.ok ? answer : {};
       return { ...afterChange(book, answer), recorded, says };

@@ -7,7 +7,6 @@ const TOO_LONG = refusal('That is too long for a name, its formula or its note.'
 const MOST_DETAILS = 20;
 
 export const NAMES = {
-  details: book => book.details(),
   setDetails: (book, changes) => {
     const sent = typeof changes === 'object' && changes !== null ? Object.entries(changes) : [];
     const texts = sent.slice(0, MOST_DETAILS).filter(([, text]) => typeof text === 'string');
@@ -15,7 +14,6 @@ export const NAMES = {
     const given = texts.map(([key, text]) => [key, text.slice(0, MOST_TYPED)]);
     return afterChange(book, book.setDetails(Object.fromEntries(given)));
   },
-  names: book => book.names(),
   setName: (book, key, wanted) => {
     const texts = textsIn(wanted, 'name', 'text', 'comment');
     if (texts === null) return TOO_LONG;
@@ -26,5 +24,4 @@ export const NAMES = {
     });
     return { ...afterChange(book, result), named: result.ok ? result.named : '' };
   },
-  removeName: (book, key) => afterChange(book, book.removeName(textIn(key))),
 } satisfies Partial<Answers>;

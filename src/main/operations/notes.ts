@@ -18,15 +18,12 @@ const commentIn = (value: unknown): string | null =>
   typeof value === 'string' && /^\{[\da-f-]{36}\}$/i.test(value) ? value : null;
 
 export const NOTES = {
-  noteAt: (book, sheet, cell) => book.noteAt(sheet, cell),
   note: (book, sheet, cell, wanted) => {
     const { words: given, shown } = typeof wanted === 'object' && wanted !== null ? (wanted as Sent) : {};
     const words = wordsIn(given);
     if (words === null) return refusal('That is too long for a note.');
     return afterChange(book, book.note(sheet, cell, { words, shown: shown === true }));
   },
-  unnote: (book, sheet, cell) => afterChange(book, book.unnote(sheet, cell)),
-  threadAt: (book, sheet, cell) => book.threadAt(sheet, cell),
   comment: (book, sheet, cell, given) => {
     const words = wordsIn(given);
     return words === null
@@ -43,6 +40,4 @@ export const NOTES = {
     const own = commentIn(comment);
     return own === null ? NOT_A_COMMENT : afterChange(book, book.commentDelete(sheet, cell, own));
   },
-  commentResolve: (book, sheet, cell, resolved) =>
-    afterChange(book, book.commentResolve(sheet, cell, resolved === true)),
 } satisfies Partial<Answers>;

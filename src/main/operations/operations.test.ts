@@ -23,7 +23,7 @@ import { textWorkbook } from '../session/textfile.ts';
 import { createSlices } from '../slices.ts';
 import { openStore } from '../store.ts';
 import { plain } from './checks.ts';
-import { answersIn, operationsOf, type Shell, viewAgain, viewOf } from './index.ts';
+import { handlersIn, operationsOf, type Shell, viewAgain, viewOf } from './index.ts';
 import { createQueue } from './queue.ts';
 
 /** A shell in which every question and picker is answered by the test; anything else asked of it fails. */
@@ -74,7 +74,7 @@ type Ask = <Answer = ChangeAnswer & Readonly<Record<string, unknown>>>(
 function asking(session: Session | null, answers: Partial<Shell> = {}): Ask & { readonly asked: string[] } {
   const { shell, asked } = shellOf(session, answers);
   const answer = operationsOf(shell);
-  const ask = async (name: OperationName, ...sent: readonly unknown[]) => answer(OPERATIONS[name].channel, sent);
+  const ask = async (name: OperationName, ...sent: readonly unknown[]) => answer(name, sent);
   return Object.assign(ask as unknown as Ask, { asked });
 }
 
@@ -83,8 +83,10 @@ const onLinux = { skip: process.platform === 'win32' };
 const small = (t: TestContext): Session => madeSession(t, { One: { A1: 2, B1: ['=A1*2', 4] }, Two: { A1: 1 } });
 
 test('a handler takes every argument that crosses for it', () => {
-  const handlers: Readonly<Record<string, (...given: never) => unknown>> = answersIn(shellOf(null).shell);
-  const short = Object.entries(OPERATIONS).filter(([name, { rules }]) => handlers[name]!.length !== rules.length);
+  const handlers: Readonly<Record<string, (...given: never) => unknown>> = handlersIn(shellOf(null).shell);
+  const short = Object.entries(OPERATIONS).filter(
+    ([name, { rules }]) => (handlers[name]?.length ?? rules.length) !== rules.length,
+  );
   assert.deepEqual(
     short.map(([name]) => name),
     [],
@@ -156,11 +158,11 @@ test('what the page sends is looked at again before anything is read or changed'
     ['formatMany', [1, 0, 'A1', [['bold', true, 1]]], 'That is not a format this app can set.'],
     ['clear', [1, 0, 'B'], 'That is not a block of cells.'],
     ['clear', [1, 0, null], 'That is not a block of cells.'],
-    ['sheetDelete', [1, null], NO_SHEET],
-    ['sheetDelete', [1, Number.NaN], NO_SHEET],
-    ['sheetRename', [1, 0, 'x'.repeat(101)], 'That is not a name a sheet can have.'],
+    ['deleteSheet', [1, null], NO_SHEET],
+    ['deleteSheet', [1, Number.NaN], NO_SHEET],
+    ['renameSheet', [1, 0, 'x'.repeat(101)], 'That is not a name a sheet can have.'],
     ['sheetState', [1, 0, 'veryHidden'], 'A sheet is hidden or shown, nothing else.'],
-    ['sheetAdd', [1, 2], NO_SHEET],
+    ['addSheet', [1, 2], NO_SHEET],
     ['lines', [1, 0, 'row', 1_048_576, 2, true], 'Those are not rows or columns on this sheet.'],
     ['lines', [1, 0, 'row', 1, 1, 'true'], 'Those are not rows or columns on this sheet.'],
     ['rowsChange', [1, 0, 'A1', { fit: false }], 'That is not a change this app makes to rows.'],
@@ -199,6 +201,8 @@ test('what the page sends is looked at again before anything is read or changed'
     ],
   ];
   for (const [name, sent, expected] of neutral) assert.deepEqual(await ask(name, ...sent), expected, name);
+  // What no handler looks at, the row's own rule does: only true is true.
+  assert.equal((await ask('setCalcMode', 1, 'yes')).calc.byHand, false);
 });
 
 test('a password ends in the handler: a lock has its hash, and only the password opens it', async t => {
@@ -261,7 +265,7 @@ test('others are answered while a password of very many rounds is checked, and t
       return answer.why;
     });
   const typed = await queue.run(() => ask('type', 1, 1, 'A1', '5'));
-  const moved = await queue.run(() => ask('sheetMove', 1, 0, 1));
+  const moved = await queue.run(() => ask('moveSheet', 1, 0, 1));
   assert.deepEqual([typed.ok, moved.ok, checked], [true, true, false]);
   assert.equal(await checking, 'That is not the password this sheet was locked with.');
 });
@@ -282,7 +286,7 @@ test('nobody waits for a drive or a print server that does not answer', onLinux,
   const looking = queue.run(() => ask<{ readonly changed: boolean }>('fileNow', 1));
   const printing = queue.run(() => ask('print', 1, 0));
   assert.equal((await queue.run(() => ask('type', 1, 0, 'A1', '5'))).ok, true);
-  assert.equal((await queue.run(() => ask('sheetDelete', 1, 0))).ok, true);
+  assert.equal((await queue.run(() => ask('deleteSheet', 1, 0))).ok, true);
   answers.resolve(['Office']);
   assert.equal((await printing).why, 'That sheet is not in this workbook.');
   // Saved as another meanwhile, it is that file that was not changed.
@@ -314,7 +318,7 @@ test('every change answers the workbook as it stands, a refused one too', async 
   );
   const refused = await ask('type', 1, 0, 'A1', `=${'('.repeat(300)}`);
   assert.deepEqual([refused.ok, refused.changes.length, refused.looks, 'copying' in refused], [false, 1, null, false]);
-  assert.equal((await ask('sheetAdd', 1, -1)).show, 0);
+  assert.equal((await ask('addSheet', 1, -1)).show, 0);
   assert.partialDeepStrictEqual(await ask('clear', 1, 1, 'A1:B1'), { ok: true, emptied: true });
   assert.partialDeepStrictEqual(await ask('view', 1, 1, { zoom: 50 }), { ok: true, view: 'zoom', relayout: true });
   assert.partialDeepStrictEqual(await ask('undo', 1, 999), {
@@ -675,9 +679,9 @@ test('macros are asked about once, then only when their code changed elsewhere',
     return asked.splice(0);
   };
   const records = async (ask: Ask): Promise<void> => {
-    await ask('recordStart', 1, 0);
+    await ask('startRecording', 1, 0);
     await ask('type', 1, 0, 'B1', '2');
-    assert.partialDeepStrictEqual(await ask('recordStop', 1), { ok: true });
+    assert.partialDeepStrictEqual(await ask('stopRecording', 1), { ok: true });
   };
   const ask = over(first);
   assert.deepEqual([await runs(ask), await runs(ask)], [['Go new'], []]);
@@ -700,9 +704,9 @@ test('macros are asked about once, then only when their code changed elsewhere',
 
 test('recording does not make macros trusted that nobody let run', async t => {
   const ask = asking(macroSession(t, 'Sub Go()\nEnd Sub'), { confirmMacros: async () => false });
-  await ask('recordStart', 1, 0);
+  await ask('startRecording', 1, 0);
   await ask('type', 1, 0, 'B1', '2');
-  await ask('recordStop', 1);
+  await ask('stopRecording', 1);
   assert.deepEqual(await ask('mayRunMacros', 1, 'Macro1'), { ok: false, declined: true, why: null });
   assert.deepEqual(await ask('runMacro', 1, 'Macro1', {}), { ok: false, declined: true, why: null });
 });

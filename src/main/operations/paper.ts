@@ -1,5 +1,5 @@
 /** A sheet's paper, its pages and what they are drawn from. */
-import { recordIn, refusal, type Sent, textIn, textsIn } from './checks.ts';
+import { recordIn, refusal, type Sent, textsIn } from './checks.ts';
 import { afterChange } from './replies.ts';
 import type { Answers, Shell } from './types.ts';
 
@@ -23,7 +23,4 @@ export const paperHandlers = (shell: Shell) =>
         ? refusal('That is not a block of cells to print.')
         : afterChange(book, book.setPaper(sheet, wanted));
     },
-    pageBreak: (book, sheet, cell, how) => afterChange(book, book.pageBreak(sheet, cell, textIn(how))),
-    pagesOf: (book, sheet) => book.pagesOf(sheet),
-    printJob: (book, sheet) => book.printJob(sheet),
   }) satisfies Partial<Answers>;

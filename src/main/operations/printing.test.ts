@@ -4,7 +4,6 @@ import { basename, dirname, join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { onFaultyDisk } from '../../../test/faultydisk.ts';
 import { folderFor, madeSession } from '../../../test/session.ts';
-import { OPERATIONS } from '../../bridge/operations.ts';
 import type { PdfAnswer, PrintAnswer } from '../../bridge/types.ts';
 import type { PrinterJob } from '../../desktop/printers.ts';
 import type { Press } from '../press.ts';
@@ -70,8 +69,8 @@ function handlersOver(
   return {
     log,
     asked,
-    savePdf: async (index: unknown, id: unknown = 1) => answer(OPERATIONS.savePdf.channel, [id, index]) as PdfAnswer,
-    print: async (index: unknown) => answer(OPERATIONS.print.channel, [1, index]) as PrintAnswer,
+    savePdf: async (index: unknown, id: unknown = 1) => answer('savePdf', [id, index]) as PdfAnswer,
+    print: async (index: unknown) => answer('print', [1, index]) as PrintAnswer,
   };
 }
 

@@ -10,7 +10,6 @@ const fieldsIn = (sent: unknown): readonly number[] =>
   Array.isArray(sent) ? sent.slice(0, MOST_FIELDS).map(numberIn) : [];
 
 export const SUMMARIES = {
-  summaryList: (book, sheet, block) => book.summaryList(sheet, block),
   makeSummary: (book, sheet, block, layout) => {
     const { down, across, value } = recordIn(layout);
     const { field, count } = recordIn(value);
@@ -21,6 +20,4 @@ export const SUMMARIES = {
     };
     return afterChange(book, book.makeSummary(sheet, block, asked));
   },
-  renewSummary: (book, sheet, cell) => afterChange(book, book.renewSummary(sheet, cell)),
-  ticks: (book, sheet, block) => afterChange(book, book.ticks(sheet, block)),
 } satisfies Partial<Answers>;

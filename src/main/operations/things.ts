@@ -44,7 +44,6 @@ export const thingHandlers = (shell: Shell) =>
       if (idOf(shell, book) === null) return NOT_OPEN;
       return afterChange(book, book.picture(sheet, cell, { name: basename(path), data }));
     },
-    shape: (book, sheet, cell, kind) => afterChange(book, book.shape(sheet, cell, textIn(kind))),
     wordBox: (book, sheet, cell, given) => {
       const words = textIn(given);
       return words.length > MOST_TYPED

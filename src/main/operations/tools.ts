@@ -62,8 +62,5 @@ export const toolHandlers = (shell: Shell) =>
       const inputs = { rowInput: cut(rowInput, 20), colInput: cut(colInput, 20) };
       return afterChange(book, book.whatIfTable(sheet, block, inputs));
     },
-    cases: (book, sheet, chosen) => book.cases(sheet, cut(chosen, 400)),
     keepCase: (book, sheet, wanted) => afterChange(book, book.keepCase(sheet, caseIn(wanted))),
-    removeCase: (book, sheet, name) => afterChange(book, book.removeCase(sheet, textIn(name))),
-    showCase: (book, sheet, name) => afterChange(book, book.showCase(sheet, textIn(name))),
   }) satisfies Partial<Answers>;

@@ -172,6 +172,6 @@ export type Shell = Slices &
   };
 
 /** What the page's handles are found as before a handler is called: it is given an open workbook, and a sheet and cells of it. */
-type Found = Addressed & { readonly book: Session };
+export type Found = Addressed & { readonly book: Session };
 
 export type Answers = Handlers<typeof OPERATIONS, Found>;

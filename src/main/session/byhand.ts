@@ -21,7 +21,7 @@ import { partText } from '../../xlsx/read/parts.ts';
 import type { Area, OpenedBook, SheetKey } from '../../xlsx/read/types.ts';
 import { moveIndex } from '../../xlsx/write/refshift.ts';
 import { CALLS, type CallName, isChange } from './calls.ts';
-import { reachOf } from './pastes.ts';
+import { reachOf } from './ledchanges.ts';
 import type { ByHand, HandNote, HandState, Made, Refusal, SessionState } from './types.ts';
 
 type Answers = ReadonlyMap<CellKey, AnswerValue>;
@@ -237,7 +237,7 @@ function altersAnswers(rail: Rail, entry: RailEntry): boolean {
     case 'together':
     case 'subtotals':
       return rail.membersOf(entry.id).some(member => altersAnswers(rail, member));
-    case 'paste':
+    case 'led':
       return reachOf(entry) !== 'looks';
     // Some formulas leave hidden rows out.
     case 'rows':
@@ -276,7 +276,7 @@ function noteUndo(note: HandNote, hand: HandState, rail: Rail, id: number): void
   }
   const entry = rail.list().find(one => one.id === id);
   if (entry?.kind === 'shift') note.shifted = { key: entry.sheet, places: placesOf(entry).toReversed().map(opposite) };
-  if (entry?.kind !== 'paste' || entry.how !== 'move' || entry.from === undefined) return;
+  if (entry?.kind !== 'led' || entry.how !== 'move' || entry.from === undefined) return;
   const { area, from, sheet, fromSheet = sheet } = entry;
   note.moved = { key: sheet, toKey: fromSheet, from: area, dr: from.top - area.top, dc: from.left - area.left };
 }

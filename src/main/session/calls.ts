@@ -21,7 +21,7 @@ type Answering = {
     : never;
 }[keyof Members];
 
-type Stepping = 'undo' | 'undoAll' | 'redo';
+export type Stepping = 'undo' | 'undoAll' | 'redo';
 
 /** The members that put a change on the list. The end of a recording does so through another of them. */
 export type ChangeName = Exclude<Answering, Stepping | 'stopRecording'>;

@@ -4,6 +4,7 @@ import { blockNamed, cellNamed } from '../../../test/places.ts';
 import { why } from '../../../test/refusals.ts';
 import { madeSession } from '../../../test/session.ts';
 import { whatOf, whereOf } from '../../bridge/changewords.ts';
+import { put, standing } from '../../xlsx/rail/state.ts';
 import type { Session } from './index.ts';
 
 test('the list of changes says the same asked after each change and asked once at the end', context => {
@@ -56,4 +57,19 @@ test('a typed figure that its total counts since is told as it was typed, and no
   assert.deepEqual(told(), ['List!B4: empty → 20']);
   assert.equal(why(session.moveBetween(0, blockNamed('B1:B1048576'), blockNamed('A1:A1048576'))), null);
   assert.deepEqual(told(), ['List!A1:A5: Moved in between others', 'The workbook: Replaced by later changes']);
+});
+
+test('a PivotTable is listed on its sheet, where it begins', t => {
+  const session = madeSession(
+    t,
+    { List: { D1: 'Town', E1: 'Sales', D2: 'Bath', E2: 7 } },
+    { options: { userName: 'Ada' } },
+  );
+  const layout = { down: [0], across: [], value: { field: 1, count: false } };
+  assert.equal(why(session.makeSummary(0, blockNamed('D1:E2'), layout)), null);
+  // It comes with its sheet, as one change: by itself it says where it stands.
+  const rail = session.rail!.state;
+  for (const { group: _, ...table } of standing(rail, 'summary')) put(rail, table);
+  const { sheet, ref, row, col } = session.changes()[0]!;
+  assert.deepEqual([sheet, ref, row, col], [0, 'A3:B5', 3, 1]);
 });

@@ -15,6 +15,7 @@ import type { KeptEntries } from '../../xlsx/rail/types/state.ts';
 import { colName } from '../../xlsx/read/sheet.ts';
 import type { Area } from '../../xlsx/read/types.ts';
 import { anchorIn } from '../../xlsx/things/drawing.ts';
+import { areaOfTable } from '../../xlsx/things/summary.ts';
 import { changeWords } from '../formats.ts';
 import { cellsAt } from '../sheets/cells.ts';
 import { barFormula } from '../sheets/index.ts';
@@ -31,7 +32,7 @@ import {
   viewWords,
   whatIfWords,
 } from './changewords.ts';
-import { pasteWords, reachOf } from './pastes.ts';
+import { ledWords, reachOf } from './ledchanges.ts';
 import { railOf } from './steps.ts';
 import type { SessionState, SheetKey } from './types.ts';
 
@@ -207,8 +208,8 @@ function rowOf(session: SessionState, tabs: Tabs, entry: RailEntry): Row {
       const [top, left] = entry.axis === 'row' ? [entry.at, 1] : [1, entry.at];
       return { ...at({ top, left }), what: changeWords(entry), placed: true };
     }
-    case 'paste': {
-      const what = pasteWords(entry, key => tabs.get(key)?.name ?? null);
+    case 'led': {
+      const what = ledWords(entry, key => tabs.get(key)?.name ?? null);
       const reach = reachOf(entry);
       return {
         ...at(entry.area),
@@ -247,8 +248,10 @@ function rowOf(session: SessionState, tabs: Tabs, entry: RailEntry): Row {
     }
     case 'whatif':
       return { ...at(entry.area), what: whatIfWords(entry) };
-    case 'summary':
-      return { ...at({ top: 1, left: 1 }), what: 'Summary table made' };
+    case 'summary': {
+      const area = areaOfTable(entry);
+      return { ...at(area), ref: areaRef(area), what: 'Summary table made' };
+    }
     case 'link':
       return { ...at(entry.area), what: entry.now ? 'Link put in' : 'Link taken away' };
     case 'note':
@@ -334,7 +337,7 @@ function piecesOf(rail: Rail, id: number): readonly RailEntry[] {
 function piecesRow(session: SessionState, tabs: Tabs, id: number): Row {
   const members = piecesOf(railOf(session), id);
   // What goes into joined cells from one of them is moved there first.
-  const joined = members.find(entry => entry.kind === 'paste' && entry.how !== 'move');
+  const joined = members.find(entry => entry.kind === 'led' && entry.how !== 'move');
   if (joined) return rowOf(session, tabs, joined);
   const widths = members.flatMap(entry => (entry.kind === 'width' ? entry : []));
   if (widths[0]) {

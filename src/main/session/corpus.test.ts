@@ -40,7 +40,7 @@ function step(session: Session, random: Random): { readonly ok: boolean } {
   const tab = random(session.sheetCount());
   const sheet = keyAt(session, tab)!;
   const cell = (): string => `${'ABCDEFGH'[random(8)]}${1 + random(30)}`;
-  const { redoStack } = session;
+  const { statesBeforeUndo } = session;
   const changes = session.changes();
   switch (random(18)) {
     case 0:
@@ -61,7 +61,7 @@ function step(session: Session, random: Random): { readonly ok: boolean } {
     case 8:
       return session.undo(changes[random(Math.max(1, changes.length))]?.id ?? 0);
     case 9:
-      return redoStack.length > 0 ? session.redo() : session.width(sheet, 1, 2, 20);
+      return statesBeforeUndo.length > 0 ? session.redo() : session.width(sheet, 1, 2, 20);
     case 10:
       return session.copySheet(sheet);
     case 11:

@@ -222,7 +222,7 @@ function calledAgain(session: SessionState, line: unknown, { ids, steps }: Known
   // An earlier version did not widen columns for what it put into them: that goes in before the change itself.
   const more = now.length - made.length;
   // Earlier versions kept no change for a sheet added here that was deleted: their next Redo brought it back.
-  if (taken !== null && now.length === 1) session.redoStack.push(taken);
+  if (taken !== null && now.length === 1) session.statesBeforeUndo.push(taken);
   // Nor for what came back to what the file holds.
   else if (made.length > 0 && (more < 0 || !now.slice(0, more).every(widens))) return null;
   made.forEach((id, place) => {

@@ -182,7 +182,7 @@ test('what went with a sheet comes back with it, whatever was taken back meanwhi
   from.clear(0, blockNamed('B1:B3'));
   cutTo(from, 0, 1);
   assert.equal(why(from.deleteSheet(0)), null);
-  assert.equal(why(from.undo(newestOf(from, 'paste'))), null);
+  assert.equal(why(from.undo(newestOf(from, 'led'))), null);
   assert.equal(why(from.undo(newestOf(from, 'sheet-delete'))), null);
   assert.deepEqual(cells(from), ['5', '']);
   while (from.changes().length > 0) assert.equal(why(from.undo(newest(from))), null);
@@ -205,7 +205,7 @@ test('what went with a sheet comes back with it, whatever was taken back meanwhi
   assert.equal(why(read.paste(0, blockNamed('A1'), { text: '1\t2' })), null);
   assert.equal(why(read.deleteSheet(1)), null);
   assert.equal(
-    why(read.undo(newestOf(read, 'paste'))),
+    why(read.undo(newestOf(read, 'led'))),
     'The formula typed in One!A1 would come back reading "Two", which was deleted since. Take the deletion back first.',
   );
 });

@@ -50,7 +50,7 @@ export class SheetCells {
   #jumps: JumpIndex | null = null;
   /** The rows marked hidden, kept with the jumps. */
   readonly #hidden = new Set<number>();
-  #values: (LiveValues & { readonly hidden: Set<number> }) | null = null;
+  #values: LiveValues | null = null;
   /** Counts the changes of values, and by column the last one there. */
   #changes = 0;
   #since = 0;
@@ -103,10 +103,9 @@ export class SheetCells {
     if (changed.length > MANY_ROWS) this.#jumps = null;
     if (this.#jumps === null && this.#values === null) return;
     for (const row of changed) {
-      const hidden = this.entry(row)?.hidden === true;
       if (this.#jumps !== null) {
         refill(this.#jumps, row, filledIn(this.row(row)));
-        mark(this.#hidden, row, hidden);
+        mark(this.#hidden, row, this.entry(row)?.hidden === true);
       }
       if (this.#values !== null) {
         const { values, rich } = this.#values;
@@ -118,7 +117,6 @@ export class SheetCells {
         for (const col of new Set([...old.keys(), ...now.keys()])) {
           if (old.get(col) !== now.get(col)) this.#stamps.set(col, ++this.#changes);
         }
-        mark(this.#values.hidden, row, hidden);
       }
     }
   }
@@ -146,6 +144,11 @@ export class SheetCells {
   entry(row: number): RowEntry | null {
     const at = this.#sheet.rowIndex.get(row);
     return at === undefined ? null : (this.#sheet.rows[at] as RowEntry);
+  }
+
+  /** A sheet may hide every row that its file does not list. */
+  hides(row: number): boolean {
+    return this.entry(row)?.hidden ?? this.#sheet.format.zeroHeight;
   }
 
   /** A row's cells in the order of their columns. */
@@ -250,8 +253,7 @@ export class SheetCells {
       }
       const noCols = cols.filter(one => one.hidden);
       const hiddenCols: HiddenLines = { size: noCols.length, has: col => columnAt(noCols, col) !== undefined };
-      // A sheet may hide every row its file does not name.
-      const unnamed: HiddenLines = { size: MAX_ROW, has: row => this.entry(row)?.hidden ?? true };
+      const unnamed: HiddenLines = { size: MAX_ROW, has: row => this.hides(row) };
       this.#jumps = rowIndex(byRow, format.zeroHeight ? unnamed : this.#hidden, hiddenCols, merges);
     }
     return this.#jumps;
@@ -262,12 +264,8 @@ export class SheetCells {
     if (this.#values === null) {
       const { rows, merges, text } = this.#sheet;
       const grids = { values: new CellGrid<StoredValue>(), rich: new CellGrid<RichError | null>() };
-      const hidden = new Set<number>();
-      for (const entry of rows) {
-        if (entry.hidden) hidden.add(entry.r);
-        putRow(grids, entry, text, this.#options);
-      }
-      this.#values = { ...grids, hidden, merges };
+      for (const entry of rows) putRow(grids, entry, text, this.#options);
+      this.#values = { ...grids, hidden: { has: row => this.hides(row) }, merges };
     }
     return this.#values;
   }

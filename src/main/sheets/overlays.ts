@@ -11,6 +11,7 @@ import type {
   ColourRule,
   ColourRules,
   CustomStyles,
+  DxfLook,
   LaidFont,
   ListedRule,
   RuleContext,
@@ -23,7 +24,7 @@ import { partText } from '../../xlsx/read/parts.ts';
 import type { Area, Look, ReaderSheet } from '../../xlsx/read/types.ts';
 import { cellsAt } from './cells.ts';
 import { anything, kept, keptFor } from './kept.ts';
-import { calcOf, objectsNow } from './prepare.ts';
+import { calcOf, objectsShown } from './prepare.ts';
 import type { DrawnTable, PreparedView } from './types.ts';
 
 const coloursOf = ({ theme, reader }: PreparedView) => ({ theme, indexed: reader.styles.indexed });
@@ -77,27 +78,30 @@ function drawnRules(prep: PreparedView, index: number, sheet: ReaderSheet): Colo
 
 /** The sheet's tables that have a style to draw, PivotTables among them. */
 export const tablesOf: (prep: PreparedView, index: number) => readonly DrawnTable[] = keptFor(
-  prep => [objectsNow(prep)],
+  prep => [objectsShown(prep)],
   (prep, index) => {
-    const { tables, pivots } = objectsNow(prep);
-    const styled = tables.flatMap(table => {
-      if (table.sheet !== index) return [];
+    const objects = objectsShown(prep);
+    const styled = objects.tablesOn(index).flatMap(table => {
       const settings = tableSettings(partText(prep.book.pkg, table.part));
       if (settings.style === null) return [];
       const engine = tableLooks({ ...table, ...settings }, { ...coloursOf(prep), custom: customStylesOf(prep) });
       return engine === null ? [] : [{ area: table.area, engine }];
     });
-    const summed = pivots.flatMap(({ sheet, part }) =>
-      sheet === index ? (pivotLooks(partText(prep.book.pkg, part), coloursOf(prep)) ?? []) : [],
-    );
+    const summed = objects
+      .pivotsOn(index)
+      .flatMap(({ part }) => pivotLooks(partText(prep.book.pkg, part), coloursOf(prep), () => formatsOf(prep)) ?? []);
     return [...styled, ...summed];
   },
 );
 
-/** The stylesheet's own table styles. */
+/** The stylesheet's differential formats, and its own table styles. */
+const formatsOf: (prep: PreparedView) => readonly DxfLook[] = kept(
+  () => [],
+  prep => readDxfs(prep.lookTexts.styles, coloursOf(prep)),
+);
 const customStylesOf: (prep: PreparedView) => CustomStyles = kept(
   () => [],
-  prep => customStyles(prep.lookTexts.styles, readDxfs(prep.lookTexts.styles, coloursOf(prep))),
+  prep => customStyles(prep.lookTexts.styles, formatsOf(prep)),
 );
 
 const NO_SPARKS: ReadonlyMap<string, SparkDraw> = new Map();

@@ -7,6 +7,7 @@ import { fontStack, SubstitutionLog, substituteFor } from '../../hearthkit/fonts
 import { buildCalc } from '../../xlsx/calc/index.ts';
 import type { Calculator } from '../../xlsx/calc/types.ts';
 import { objectsOf } from '../../xlsx/formula/reads.ts';
+import type { SheetObjects } from '../../xlsx/formula/types.ts';
 import { EN_US } from '../../xlsx/numbers/numfmt.ts';
 import type { Locale, Today } from '../../xlsx/numbers/types.ts';
 import { dynamicCm, REL } from '../../xlsx/read/arrays.ts';
@@ -108,7 +109,7 @@ function siftsOn(prep: PreparedView, index: number): readonly unknown[] {
   const sheet = prep.reader.sheet(index);
   if (sheet === null) return [];
   const own = readAutoFilter(sheet.around);
-  const tables = objectsNow(prep).tables.filter(table => table.sheet === index);
+  const tables = objectsShown(prep).tablesOn(index);
   return [own, ...tables.map(({ part }) => readAutoFilter(partText(prep.book.pkg, part)))].filter(
     sift => sift !== null && keepsBack(sift),
   );
@@ -119,8 +120,8 @@ const readObjects = kept(
   ({ book }) => keptReading(book.pkg, pkg => objectsOf({ ...book, pkg })),
 );
 
-/** The tables and summary tables of every sheet. */
-export const objectsNow = (prep: PreparedView): ReturnType<typeof objectsOf> => readObjects(prep)();
+/** The tables and PivotTables of every sheet. */
+export const objectsShown = (prep: PreparedView): SheetObjects => readObjects(prep)();
 
 /** The session's day, else this computer's. */
 export function todayOf({ today }: PreparedView): Today {

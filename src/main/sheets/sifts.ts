@@ -1,7 +1,6 @@
 /** The sifts of a sheet and its tables as the view has them: what the buttons and their menus are drawn from. */
 
 import { colorOf } from '../../xlsx/display/markup.ts';
-import { holds } from '../../xlsx/read/areas.ts';
 import { resolveColor } from '../../xlsx/read/looks.ts';
 import { partText } from '../../xlsx/read/parts.ts';
 import { findTag, items, region } from '../../xlsx/read/tags.ts';
@@ -11,28 +10,8 @@ import type { SiftColumn } from '../../xlsx/tools/types.ts';
 import { cellTableOf } from '../../xlsx/write/elements.ts';
 import { topLevelFrom } from '../../xlsx/write/sheetxml.ts';
 import { kept, keptFor } from './kept.ts';
-import { objectsNow } from './prepare.ts';
+import { objectsShown } from './prepare.ts';
 import type { PreparedView } from './types.ts';
-
-/** A table of a sheet. Its totals are neither sorted nor sifted. */
-export type SheetTable = {
-  readonly part: string;
-  readonly name: string;
-  readonly area: Area;
-  readonly header: boolean;
-  readonly totals: number;
-};
-
-export const tablesOn: (prep: PreparedView, index: number) => readonly SheetTable[] = keptFor(
-  prep => [objectsNow(prep)],
-  (prep, index) =>
-    objectsNow(prep).tables.flatMap(({ sheet, part, displayName, name, area, headerRows, totalsRows }) =>
-      sheet === index ? [{ part, name: displayName || name, area, header: headerRows > 0, totals: totalsRows }] : [],
-    ),
-);
-
-export const tableAt = (prep: PreparedView, index: number, row: number, col: number): SheetTable | null =>
-  tablesOn(prep, index).find(({ area }) => holds(area, row, col)) ?? null;
 
 export type PlacedSift = {
   /** The table's part; null for the sheet's own. */
@@ -44,11 +23,12 @@ export type PlacedSift = {
 
 /** The sheet's own sift, then its tables': those whose buttons are on. */
 export function siftsOf(prep: PreparedView, index: number): readonly PlacedSift[] {
-  const tables = tablesOn(prep, index).flatMap(({ part, header }) => {
-    const sift = header ? readAutoFilter(partText(prep.book.pkg, part)) : null;
+  const tables = objectsShown(prep).tablesOn(index);
+  const sifts = tables.flatMap(({ part, headerRows }) => {
+    const sift = headerRows > 0 ? readAutoFilter(partText(prep.book.pkg, part)) : null;
     return sift?.area ? [{ target: part, area: sift.area, columns: sift.columns }] : [];
   });
-  return [...ownSift(prep, index), ...tables];
+  return [...ownSift(prep, index), ...sifts];
 }
 
 const ownSift: (prep: PreparedView, index: number) => readonly PlacedSift[] = keptFor(

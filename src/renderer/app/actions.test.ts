@@ -5,5 +5,5 @@ import { FEATURES } from './features.ts';
 
 test('every action is carried out, in one place, and nothing else', () => {
   const carried = FEATURES.flatMap(({ actions = {} }) => Object.keys(actions));
-  assert.deepEqual(carried.sort(), [...ACTIONS].sort());
+  assert.deepEqual(carried.sort(), ACTIONS.map(([action]) => action).sort());
 });

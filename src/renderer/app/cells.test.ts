@@ -3,7 +3,7 @@ import { test } from 'node:test';
 import type { UpdateState } from '../../bridge/types.ts';
 import { updateWords } from '../windows/about.ts';
 import { extraWords } from './cells/chosencell.ts';
-import { linesItems } from './cells/linesmenu.ts';
+import { contextItems } from './cells/contextmenu.ts';
 import { cellOf } from './cells/links.ts';
 import { shadeName } from './ribbon/colours.ts';
 import { darkColour } from './sheets/tabs.ts';
@@ -14,7 +14,7 @@ const block = (top: number, left: number, bottom: number, right: number) => ({ t
 
 test('the menu over cells and headings offers what can be done there', () => {
   const words = (on: 'cell' | 'row' | 'col', area: ReturnType<typeof block>, heading?: string) =>
-    linesItems({ on, block: area }, heading)
+    contextItems({ on, block: area }, heading)
       .slice(1)
       .map(group => group.map(([label]) => label));
   const cell = ['Cell look…', 'Note…', 'Link…'];

@@ -27,8 +27,8 @@ import { answeringFeature } from './answering.ts';
 import { barFeature } from './cells/barheight.ts';
 import { cellsFeature } from './cells/cellcommands.ts';
 import { chosenFeature } from './cells/chosencell.ts';
+import { contextMenuFeature } from './cells/contextmenu.ts';
 import { findFeature } from './cells/find.ts';
-import { linesFeature } from './cells/linesmenu.ts';
 import { linksFeature } from './cells/links.ts';
 import { nameBoxFeature } from './cells/namebox.ts';
 import { pointedFeature } from './cells/pointedcell.ts';
@@ -89,7 +89,7 @@ export const FEATURES: readonly Feature[] = [
   tabsFeature,
   tabMenuFeature,
   sheetCommandsFeature,
-  linesFeature,
+  contextMenuFeature,
   cellsFeature,
   pickFeature,
   siftsFeature,

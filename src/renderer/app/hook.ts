@@ -73,7 +73,7 @@ export function publishHook(): void {
       return state.tabMenu;
     },
     get linesMenu() {
-      return state.linesMenu;
+      return state.contextMenu;
     },
   };
   Object.defineProperty(window, '__calvora', { value: Object.freeze(hook) });

@@ -160,7 +160,7 @@ export type PageState = {
   /** The tab position whose menu or palette is open. */
   tabMenu: number | null;
   /** What the menu of a right-click is about. */
-  linesMenu: 'cell' | 'row' | 'col' | 'thing' | null;
+  contextMenu: 'cell' | 'row' | 'col' | 'thing' | null;
 
   /** A zoom, and a place of the window on the sheet, not told to the main process yet; 0 for none. */
   zoomTimer: number;
@@ -231,7 +231,7 @@ export const KEY_STEPS = [
   'totals',
   'tabMenu',
   'pickMenu',
-  'linesMenu',
+  'contextMenu',
 ] as const;
 
 type KeyStep = (typeof KEY_STEPS)[number];

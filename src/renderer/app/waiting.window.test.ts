@@ -154,7 +154,7 @@ test('a press on the bar is for the text of the cell just chosen, which the bar 
 });
 
 test('what is typed after a sheet was deleted is for the sheet that takes its place', async t => {
-  const { page, asked, answered } = await openLate(t, 'sheetDelete');
+  const { page, asked, answered } = await openLate(t, 'deleteSheet');
   await page.pressCell(2, 2);
   await page.until(`__calvora.range.name === 'B2'`);
   page.window.send('qor:menu-action', { action: 'sheet-delete' });
@@ -178,7 +178,7 @@ test('a sheet asked for while a value is on its way has all that is pressed from
 });
 
 test('a sheet pressed while another is put in before it is the one that comes', async t => {
-  const { page, asked, answered } = await openLate(t, 'sheetAdd');
+  const { page, asked, answered } = await openLate(t, 'addSheet');
   await page.pressCell(2, 2);
   await page.press('#sheet-add');
   await asked();
@@ -292,7 +292,7 @@ test('what is typed after Close goes over no value when the workbook stays', asy
 });
 
 test('what is typed after a new name for the sheet is for its cells, one after another', async t => {
-  for (const late of ['sheetRename', 'sheet']) {
+  for (const late of ['renameSheet', 'sheet']) {
     const { page, asked, answered, holdBack } = await openLate(t, late);
     await page.press('#sheet-tabs [data-index="0"]', { clicks: 2 });
     await page.until(`document.activeElement.id === 'tab-rename'`);
@@ -444,7 +444,7 @@ test('the pages come up over nobody who types on until they are laid out', async
 });
 
 test('a name refused for a sheet says how much was pressed after it', async t => {
-  const { page, asked, answered, holdBack } = await openLate(t, 'sheetRename');
+  const { page, asked, answered, holdBack } = await openLate(t, 'renameSheet');
   await page.press('#sheet-tabs [data-index="0"]', { clicks: 2 });
   await page.until(`document.activeElement.id === 'tab-rename'`);
   holdBack();

@@ -1226,6 +1226,63 @@ test('the words of a chart hang from their place or stand round it', async () =>
   assert.deepEqual(above, [0, 0.5]);
 });
 
+test('what runs out from a point does so round, a line through its colours, and a glow lies under what shines', async () => {
+  const { shape: _, ...lying } = shape;
+  const stops = [
+    [0, '#FFFFFF'],
+    [1, '#FF0000'],
+  ] as const;
+  const shades = { to: [1, 1], scaled: false, stops } as const;
+  const shadow = { x: 0, y: 0, blur: 4, over: 4, colour: '#C0000080' };
+  const pen = { stroke: '#FFFFFF', sw: 2 };
+  const items = [
+    { t: 'rect', x: 10, y: 5, w: 80, h: 40, fill: '#FFFFFF', shades, stroke: null, sw: 1 },
+    { t: 'path', d: 'M0 0L10 10', fill: null, shades: { ...shades, to: 90 }, shadow, ...pen },
+    { t: 'path', d: 'M0 0L10 10Z', fill: '#00B050', shadow: { x: 1, y: 2, blur: 4, colour: '#000000' }, ...pen },
+  ] as const;
+  const filled = {
+    prst: 'rect',
+    box: false,
+    fill: '#4472C4',
+    line: null,
+    words: null,
+    say: null,
+    shades,
+    shadow,
+  } as const;
+  const held: SheetThing[] = [
+    { ...lying, kind: 'chart', chart: { rid: 'rId1' }, id: 1, name: 'Chart', size: { w: 90.4, h: 60.3 } },
+    { ...shape, id: 2, size: { w: 30, h: 40 }, shape: filled },
+  ];
+  await page.show({ ...sheet({ view: { held } }), chart: () => ({ ok: true, w: 100, h: 50, items }) });
+  const seen = await page.run(`(() => {
+    const of = (node, ...names) => names.map(name => node.getAttribute(name)?.replace(/-[0-9]+\\)$/, ')') ?? null);
+    const [chart, shape] = ['.g-chart > svg', '.g-shape > svg'].map(one => document.querySelector(one));
+    return {
+      place: [chart.getBoundingClientRect()].flatMap(({ width, height }) => [width, height]),
+      round: [chart, shape].map(one => of(one.querySelector('radialGradient'), 'cx', 'cy', 'r').map(Number)),
+      lines: Array.from(chart.querySelectorAll('path'), node => [...of(node, 'fill', 'stroke', 'stroke-width', 'opacity'), node.style.filter]),
+      glow: Array.from(shape.querySelectorAll('path'), node => [...of(node, 'fill', 'stroke-width'), node.style.filter]),
+    };
+  })()`);
+  assert.deepEqual(seen, {
+    place: [90, 60],
+    round: [
+      [90, 45, Math.hypot(80, 40)],
+      [30, 40, 50],
+    ],
+    lines: [
+      ['none', '#C00000', '10', String(128 / 255), 'blur(2px)'],
+      ['none', 'url(#g-shades)', '2', null, ''],
+      ['#00B050', '#FFFFFF', '2', null, 'drop-shadow(rgb(0, 0, 0) 1px 2px 2px)'],
+    ],
+    glow: [
+      ['#C00000', '8', 'blur(2px)'],
+      ['url(#g-shades)', null, ''],
+    ],
+  });
+});
+
 test('in high contrast a chart without a ground of its own can be read', async () => {
   const { shape: _, ...lying } = shape;
   const held: SheetThing[] = [{ ...lying, kind: 'chart', chart: { rid: 'rId1' }, id: 1, name: 'Chart' }];

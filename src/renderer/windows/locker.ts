@@ -3,7 +3,7 @@
  * say which of these they will do. Such a lock keeps from mistakes; the password that keeps a whole file secret is asked
  * for elsewhere. What is typed here leaves the boxes as it is read, and nothing on the page keeps it.
  */
-import { tipWithExcel } from '../../bridge/excelwords.ts';
+import { tipWithExcel } from '../../bridge/actions.ts';
 import type { LocksView } from '../../bridge/types.ts';
 import { aside, drawnBetween, qor } from '../app/bridge.ts';
 import { type OnSheet, read } from '../app/command.ts';

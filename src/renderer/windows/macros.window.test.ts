@@ -33,8 +33,8 @@ const page = await openPage({
       new Promise<never>(resolve => {
         answer = given => resolve({ ...(own.undoAll?.(1) as object), ...given } as never);
       }),
-    recordStart: () => ({ ok: true, recording: { name: 'Macro1' } }),
-    recordStop: () => ({ ok: false, why: 'It could not be kept.' }),
+    startRecording: () => ({ ok: true, recording: { name: 'Macro1' } }),
+    stopRecording: () => ({ ok: false, why: 'It could not be kept.' }),
   }),
 });
 const { run, until, key, press, window, asked, close } = page;

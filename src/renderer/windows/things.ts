@@ -2,11 +2,11 @@
  * Pictures, shapes, word boxes and charts on the sheet: put on, chosen, dragged, coloured, given words, taken away. The
  * main process makes every change and says what it will not do; a thing just put on is chosen as soon as it is drawn.
  */
-import type { ActionName } from '../../bridge/actions.ts';
+import { type ActionName, wordsOf } from '../../bridge/actions.ts';
 import type { ChangeAnswer, ChartKind, Refusal, ShapeKind, ThingInfo } from '../../bridge/types.ts';
 import { qor } from '../app/bridge.ts';
 import { thingChosen } from '../app/cells/chosencell.ts';
-import { menuItem, openMenuAt } from '../app/cells/linesmenu.ts';
+import { menuItem, openMenuAt } from '../app/cells/contextmenu.ts';
 import { change, changeable, chosenForChange, type OnSheet, putOnSheet, read } from '../app/command.ts';
 import { shownNow } from '../app/current.ts';
 import { $, el } from '../app/elements.ts';
@@ -113,7 +113,8 @@ function asked(request: ThingRequest): void {
 function colourItems(fill: string | null): readonly HTMLElement[] {
   const fields = el('div', 'cv-swatches');
   const others: HTMLElement[] = [];
-  for (const [name, action] of LISTS['thing-colour'].items) {
+  for (const action of LISTS['thing-colour'].items) {
+    const name = wordsOf(action);
     const hex = /[0-9a-f]{6}$/.exec(action)?.[0];
     if (hex) fields.append(swatch(action, { hex, name }, {}, fill?.toLowerCase() === hex));
     else others.push(menuItem([name, action, 'highlighter']));

@@ -17,7 +17,7 @@ import { affected, evaluateAt, namesReached, selfCheck, subtotalReaders } from '
 import { functionsOf } from './formulas.ts';
 import { SheetGrids } from './grid.ts';
 import { formulaAt, modelOver } from './model.ts';
-import { scopedNames, sheetNames, tableNames } from './names.ts';
+import { scopedNames, sheetNames } from './names.ts';
 import { workPiece } from './pieces.ts';
 import { arraysOver, readAhead, readersOf, readsOf, whatIfAt } from './readers.ts';
 import { goOnFrom, letGoOfMany, recalculate } from './recalculate.ts';
@@ -90,7 +90,7 @@ const isKnown = ({ answer }: StaleCell): boolean => answer !== undefined;
 
 export function stateOver(book: CalcBook, options: CalcOptions): CalcState {
   const sheets = [...book.sheets, ...(options.extraSheets ?? [])];
-  const { tables } = objectsOf<SheetKey>({ pkg: book.pkg, sheets });
+  const objects = objectsOf<SheetKey>({ pkg: book.pkg, sheets });
   const state: CalcState = {
     // The model reads this state, and this state hands the model out.
     get model() {
@@ -100,8 +100,7 @@ export function stateOver(book: CalcBook, options: CalcOptions): CalcState {
     options,
     functions: FUNCTIONS,
     whatIf: WHAT_IF_TABLES,
-    tables,
-    tableNames: tableNames(tables),
+    objects,
     names: scopedNames(namesOf(book), book.sheets.length),
     sheets,
     sheetNames: sheetNames(sheets),

@@ -11,7 +11,7 @@ import { hasMacros } from '../read/workbook.ts';
 import { functionsOf, isFileDynamic, subtotals } from './formulas.ts';
 import { formulaText } from './formulatext.ts';
 import { CellGrid } from './grid.ts';
-import { nameAt, sheetIndex, sheetsBetween, tableAt, tableNamed } from './names.ts';
+import { nameAt, sheetIndex, sheetsBetween } from './names.ts';
 import { sheetOf } from './scan.ts';
 import { Unanswered } from './state.ts';
 import type { CalcFormula, CalcSheet, CalcState, StoredValue } from './types.ts';
@@ -99,8 +99,8 @@ export function modelOver(state: CalcState): CalcModel {
     sheetIndex: name => sheetIndex(state, name),
     sheetsBetween: (from, to) => sheetsBetween(state, from, to),
     name: (name, sheet) => nameAt(state, name, sheet),
-    table: name => tableNamed(state, name),
-    tableAt: (sheet, row, col) => tableAt(state, sheet, row, col),
+    table: state.objects.tableNamed,
+    tableAt: state.objects.tableAt,
     isSubtotal(sheet, row, col) {
       const formula = formulaAt(state, sheet, row, col);
       return formula !== null && subtotals(functionsOf(formula));

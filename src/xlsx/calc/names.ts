@@ -1,7 +1,6 @@
-/** Sheets, defined names and tables found by name, case set aside. */
+/** Sheets and defined names found by name, case set aside. */
 import { parse, walk } from '../formula/parser.ts';
-import type { DefinedName, ModelName, SheetKey, TableRecord } from '../formula/types.ts';
-import { holds } from '../read/areas.ts';
+import type { DefinedName, ModelName, SheetKey } from '../formula/types.ts';
 import { keyOfPlace } from '../read/sheetplaces.ts';
 import type { CalcState } from './types.ts';
 
@@ -12,17 +11,6 @@ export function sheetNames(sheets: CalcState['sheets']): ReadonlyMap<string, She
     const before = names.get(name.toLowerCase());
     if (before === undefined || (typeof index === 'string' && typeof before === 'number')) {
       names.set(name.toLowerCase(), index);
-    }
-  }
-  return names;
-}
-
-/** Tables by both their names in lower case, the first of each name. */
-export function tableNames<Table extends TableRecord<SheetKey>>(tables: readonly Table[]): ReadonlyMap<string, Table> {
-  const names = new Map<string, Table>();
-  for (const table of tables) {
-    for (const name of [table.displayName.toLowerCase(), table.name.toLowerCase()]) {
-      if (!names.has(name)) names.set(name, table);
     }
   }
   return names;
@@ -87,12 +75,4 @@ function readName(state: CalcState, definition: DefinedName<SheetKey>): ModelNam
   const read = { ...definition, parsed, relative };
   state.namesRead.set(definition, read);
   return read;
-}
-
-export function tableNamed(state: CalcState, name: string): TableRecord<SheetKey> | null {
-  return state.tableNames.get(name.toLowerCase()) ?? null;
-}
-
-export function tableAt(state: CalcState, sheet: SheetKey, row: number, col: number): TableRecord<SheetKey> | null {
-  return state.tables.find(table => table.sheet === sheet && holds(table.area, row, col)) ?? null;
 }

@@ -42,8 +42,10 @@ function scan(state: CalcState, sheet: SheetKey): CalcSheet | null {
   const { part } = info;
   const text = options.original(part);
   const scanned = options.scanOf?.(part) ?? scanSheet(text);
-  const hidden = new Set<number>();
-  for (const row of scanned.rows) if (row.hidden) hidden.add(row.r);
+  const { zeroHeight } = scanned.format;
+  const unlikeRest = new Set<number>();
+  for (const row of scanned.rows) if (row.hidden !== zeroHeight) unlikeRest.add(row.r);
+  const hidden = zeroHeight ? { has: (row: number) => !unlikeRest.has(row) } : unlikeRest;
   const { values, rich } = storedValues(
     text,
     scanned.rows,

@@ -96,7 +96,7 @@ export function wayOf(state: CalcState, formula: CalcFormula, area: Area): Stop 
   const filled = Math.min(
     firstOf(
       area,
-      state.tables.filter(table => table.sheet === sheet).map(table => table.area),
+      state.objects.tablesOn(sheet).map(table => table.area),
     ),
     firstOf(area, pivotsOn(state, formula)),
     firstFilled(state, formula, area),
@@ -144,7 +144,7 @@ function joinsOn(state: CalcState, formula: CalcFormula): readonly Area[] {
 
 /** A PivotTable's cells are its own, those that it leaves empty too. */
 const pivotsOn = ({ laid, options }: CalcState, { sheet }: CalcFormula): readonly Area[] =>
-  laid.joinsNow ? (options.pivotsOf?.(sheet) ?? []) : [];
+  laid.joinsNow ? (options.pivotsOf?.(sheet) ?? []).map(({ area }) => area) : [];
 
 /** Lays the answer of an array formula of the older kind over its block, as Excel stretches and cuts it. */
 export function filled(state: CalcState, formula: CalcFormula, raw: FormulaValue, context: EvalContext): LaidOut {

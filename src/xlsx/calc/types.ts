@@ -11,10 +11,12 @@ import type {
   FunctionEntry,
   ModelName,
   ParseAnswer,
+  PivotRecord,
   PlainValue,
   RefNode,
   SheetArea,
   SheetKey,
+  SheetObjects,
   TableRecord,
   WhatIfSettings,
   WordsPart,
@@ -81,7 +83,7 @@ export type CalcOptions = {
   /** The joined cells of a sheet as they now stand. */
   readonly joinsOf?: ((sheet: SheetKey) => readonly Area[]) | undefined;
   /** The PivotTables of a sheet where they now stand. */
-  readonly pivotsOf?: ((sheet: SheetKey) => readonly Area[]) | undefined;
+  readonly pivotsOf?: ((sheet: SheetKey) => readonly PivotRecord<SheetKey>[]) | undefined;
   /** The sheet's name as a formula writes it, "!" included. */
   readonly sheetRef?: ((sheet: SheetKey) => string) | undefined;
   /** The blocks of a sheet whose sift keeps something back, as the file has them; only whether there are any counts. */
@@ -129,8 +131,8 @@ export type CalcSheet = {
   readonly formulas: CellGrid<CalcFormula>;
   /** Those of them that are what-if tables. */
   readonly whatIfs: readonly CalcFormula[];
-  /** The rows the part marks hidden. */
-  readonly hidden: ReadonlySet<number>;
+  /** The rows that the part hides. */
+  readonly hidden: Pick<ReadonlySet<number>, 'has'>;
   /** The joined cells as the part has them. */
   readonly merges: readonly Area[];
   /** Its formulas take texts in an older way ("Transition formula evaluation" in Excel's options). */
@@ -645,13 +647,12 @@ export type CalcState = {
   readonly functions: ReadonlyMap<string, FunctionEntry>;
   readonly whatIf: WhatIfTables;
   readonly model: CalcModel;
-  readonly tables: readonly TableRecord<SheetKey>[];
+  readonly objects: SheetObjects<SheetKey>;
   /** By the name in lower case. */
   readonly names: ReadonlyMap<string, readonly DefinedName<SheetKey>[]>;
   /** The sheets opened, then the sheets added. */
   readonly sheets: readonly (BookSheet | AddedSheet)[];
   readonly sheetNames: ReadonlyMap<string, SheetKey>;
-  readonly tableNames: ReadonlyMap<string, TableRecord<SheetKey>>;
   /** Excel rounds every answer to what its cell shows. */
   readonly roundsAsShown: boolean;
 

@@ -5,7 +5,7 @@
  * It has to be safe, not exact: every doubt widens the answer to a whole sheet or the whole workbook, with the formula
  * that caused it. Taking nothing for an answer where the question could not be answered is how a stale total is written.
  */
-import { blockAround, blocksAround, byPlace, holds, oneCell, sameArea } from '../read/areas.ts';
+import { blockAround, blocksAround, byPlace, oneCell, sameArea } from '../read/areas.ts';
 import { firstNot } from '../read/ordered.ts';
 import { parseRange, parseRef } from '../read/sheet.ts';
 import { attr, decodeText, findTag, flagAttr, readTag } from '../read/tags.ts';
@@ -30,6 +30,7 @@ import type {
   ReadsAnswer,
   ReadsIndex,
   ScannedRef,
+  SheetObjects,
   SheetSpan,
   TableRecord,
   WhatIfSettings,
@@ -244,10 +245,9 @@ const MAX_NAMES = 2_000;
 
 /** What is known of the workbook while formulas are read. */
 class Readings {
-  readonly tables: readonly TableRecord[];
+  readonly objects: SheetObjects;
   readonly names: ReadonlyMap<string, readonly DefinedName[]>;
   readonly #sheets: ReadonlyMap<string, number>;
-  readonly #tables = new Map<string, TableRecord>();
   readonly #areas = new Map<TableRecord, Map<string, Area | null | 'its rows'>>();
   /** By name and the sheet it is used on; a name reads the same for every formula there. */
   readonly #known = new Map<DefinedName, Map<number, Reads>>();
@@ -258,17 +258,13 @@ class Readings {
   #followed = 0;
 
   constructor(
-    tables: readonly TableRecord[],
+    objects: SheetObjects,
     names: ReadonlyMap<string, readonly DefinedName[]>,
     sheets: ReadonlyMap<string, number>,
   ) {
-    this.tables = tables;
+    this.objects = objects;
     this.names = names;
     this.#sheets = sheets;
-    for (const table of tables) {
-      for (const name of [table.displayName.toLowerCase(), table.name.toLowerCase()])
-        if (!this.#tables.has(name)) this.#tables.set(name, table);
-    }
   }
 
   ofFormula(formula: FormulaRecord, sheet: number, shift: Shift): Reads {
@@ -329,8 +325,8 @@ class Readings {
     if (tables.length + names.length + dynamic.length === 0 && !rangeOp && !spills) return { ...reads, refs };
 
     for (const { table: name, spec } of scan.tables) {
-      const table = name === null ? this.#tableAround(at) : this.#tables.get(name.toLowerCase());
-      if (table === undefined) return everythingToo(reads, 'unknown table');
+      const table = this.#tableOf(name, at);
+      if (table === null) return everythingToo(reads, 'unknown table');
       const area = this.#ofTable(table, spec, at);
       if (name === null) at.own = true;
       if (this.#areas.get(table)?.get(spec) === 'its rows') {
@@ -342,8 +338,8 @@ class Readings {
     }
 
     for (const { name, sheet } of scan.names) {
-      const table = sheet === null ? this.#tables.get(name.toLowerCase()) : undefined;
-      if (table !== undefined) {
+      const table = sheet === null ? this.objects.tableNamed(name) : null;
+      if (table !== null) {
         const area = structuredArea(table, '[#Data]', 1, MAX_ROW);
         if (area !== null) reads.blocks.push(blockOf(table.sheet, area));
         continue;
@@ -417,11 +413,11 @@ class Readings {
     const context = at.sheet;
     if (base.kind === 'ref') return this.#span(base.sheet, context);
     if (base.kind === 'table') {
-      const named = base.table === null ? this.#tableAround(at) : this.#tables.get(base.table.toLowerCase());
-      return named === undefined ? null : [named.sheet];
+      const named = this.#tableOf(base.table, at);
+      return named && [named.sheet];
     }
-    const table = base.sheet === null ? this.#tables.get(base.name.toLowerCase()) : undefined;
-    if (table !== undefined) return [table.sheet];
+    const table = base.sheet === null ? this.objects.tableNamed(base.name) : null;
+    if (table !== null) return [table.sheet];
     const defined = this.#defined(base.name, base.sheet, context);
     if (defined === null) return [];
     const scan = parseFormula(defined.text);
@@ -442,8 +438,9 @@ class Readings {
     return Array.from({ length: Math.abs(to - from) + 1 }, (_, i) => first + i);
   }
 
-  #tableAround(at: Expansion): TableRecord | undefined {
-    return this.tables.find(table => table.sheet === at.home && holds(table.area, at.row, at.col));
+  /** The table of a name, or the one that the formula stands in. */
+  #tableOf(name: string | null, { home, row, col }: Expansion): TableRecord | null {
+    return name === null ? this.objects.tableAt(home, row, col) : this.objects.tableNamed(name);
   }
 
   /** The name local to the sheet meant, else the workbook's own. */
@@ -607,10 +604,10 @@ export function* readingSteps(
   book: ReadBook,
   found: (index: number) => SheetFormulas,
 ): Generator<void, ReadsIndex, void> {
-  const { tables, pivots } = objectsOf(book);
+  const objects = objectsOf(book);
   const names = namesOf(book);
   const readings = new Readings(
-    tables,
+    objects,
     names,
     new Map(book.sheets.map(sheet => [sheet.name.toLowerCase(), sheet.index])),
   );
@@ -667,8 +664,6 @@ export function* readingSteps(
   const wholeOf = (reads: SheetReads | undefined): WholeRead | null => everything[0] ?? reads?.whole[0] ?? null;
 
   return {
-    tables,
-    pivots,
     names,
     refText,
     wholeReads: sheet => ({ book: everything, sheet: sheets.get(sheet)?.whole ?? [] }),
@@ -679,9 +674,9 @@ export function* readingSteps(
       const cell: Area = oneCell(row, col);
       const [block] = reads.filledAreas.over(cell);
       const filled = block === undefined ? undefined : reads.filled[block]!;
-      const table = tables.find(each => each.sheet === sheet && holds(each.area, row, col));
+      const table = objects.tableAt(sheet, row, col);
       const formula = reads.formulaAt(row, col);
-      const pivot = pivots.find(each => each.sheet === sheet && holds(each.area, row, col)) ?? null;
+      const pivot = objects.pivotMet(sheet, cell);
       const isRead = reads.readAreas.meets(cell);
       const whole = wholeOf(reads);
       // So it is with nearly every cell that a large change asks about.
@@ -689,7 +684,7 @@ export function* readingSteps(
       return {
         formula,
         area: filled === undefined ? null : { ...filled.area, kind: filled.kind, by: filled.by },
-        table: table === undefined ? null : placed(table, row),
+        table: table && placed(table, row),
         pivot,
         isRead,
         whole,

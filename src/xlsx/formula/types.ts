@@ -535,9 +535,26 @@ export type TableRecord<S extends SheetKey = number> = {
 
 export type PivotRecord<S extends SheetKey = number> = {
   readonly sheet: S;
-  readonly part: string;
+  /** Null for one made here. */
+  readonly part: string | null;
   readonly name: string;
   readonly area: Area;
+  /** The filters above it are its own too, and the row between. */
+  readonly withFilters: Area;
+};
+
+/** The tables and PivotTables of a workbook, each sheet's in the order of its relationships. */
+export type SheetObjects<S extends SheetKey = number> = {
+  readonly tables: readonly TableRecord<S>[];
+  readonly pivots: readonly PivotRecord<S>[];
+  tablesOn(sheet: S): readonly TableRecord<S>[];
+  pivotsOn(sheet: S): readonly PivotRecord<S>[];
+  /** Whatever its capitals. */
+  tableNamed(name: string): TableRecord<S> | null;
+  tableAt(sheet: S, row: number, col: number): TableRecord<S> | null;
+  /** The first that a block meets. */
+  tableMet(sheet: S, block: Area): TableRecord<S> | null;
+  pivotMet(sheet: S, block: Area): PivotRecord<S> | null;
 };
 
 export type DefinedName<S extends SheetKey = number> = {
@@ -642,8 +659,6 @@ export type ReadsIndex = {
     readonly readers: readonly Reader[];
     readonly whole: WholeRead | null;
   };
-  readonly tables: readonly TableRecord[];
-  readonly pivots: readonly PivotRecord[];
   /** By the name in lower case. */
   readonly names: ReadonlyMap<string, readonly DefinedName[]>;
   /** The formulas by which every cell of the workbook counts as read, and those by which every cell of a sheet does. */

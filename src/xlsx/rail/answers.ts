@@ -10,15 +10,16 @@ import { listProblem, ruleAtNow, ruleProblem } from './features/entryrulesasked.
 import { linksNow } from './features/links.ts';
 import { bookLockNow, lockedCell, lockOfPart, lockStops } from './features/locks.ts';
 import { namesChanged, namesNow } from './features/names.ts';
-import { rowsOverlay, siftedBlocks, tablesOn } from './features/siftedrows.ts';
+import { rowsOverlay, siftedBlocks } from './features/siftedrows.ts';
 import { fileTicks } from './features/ticks.ts';
 import { summaryOn } from './laidsheets.ts';
-import { defaultWidthOf, pivotsOn } from './looks/formatchecks.ts';
+import { defaultWidthOf } from './looks/formatchecks.ts';
 import { mergesNow } from './looks/joins.ts';
 import { showsNeed } from './looks/looks.ts';
 import { codeMadeFor, numberFormatNow } from './looks/numfmt.ts';
 import { autoRows, heightUnknown } from './looks/rowfit.ts';
 import { needAt, styled } from './looks/styled.ts';
+import { objectsNow } from './objects.ts';
 import { whatIfMadeAt } from './recalc.ts';
 import { colsNow, rowsNow } from './rowsnow.ts';
 import type { Questions } from './types/questions.ts';
@@ -47,8 +48,7 @@ export const ANSWERS: Questions = {
   heightUnknown,
   colsNow,
   defaultWidthOf,
-  tablesOn,
-  pivotsOn,
+  objectsNow,
 
   shiftedFrame: () => ({ texts: NOTHING, sheets: new Map(), steps: [], moves: new BookMoves([]), found: [] }),
 

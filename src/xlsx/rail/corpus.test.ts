@@ -234,7 +234,12 @@ function assertCopied(rail: Rail, { copyOf, sheet, part, name }: SheetAddEntry, 
   const linksOn = (key: SheetKey) => rail.linksNow(key).map(({ made: _, ...link }) => link);
   assert.deepEqual(linksOn(sheet), linksOn(source.key), name);
   const marks = (key: SheetKey): TwinMarks['was'] =>
-    new Map(rail.tablesOn(rail.sheetInfo(key)!.part!).map((table, at) => [table.name.toUpperCase(), `Table_${at}`]));
+    new Map(
+      rail
+        .objectsNow()
+        .tablesOn(key)
+        .map((table, at) => [table.displayName.toUpperCase(), `Table_${at}`]),
+    );
   const twins = { was: marks(source.key), now: marks(sheet) };
   const said = { written: copyOf.name, born: name, twins };
   assert.equal(copyProblem(was!, made!, said), null, `${name} is ${copyOf.name}`);

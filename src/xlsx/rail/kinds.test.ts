@@ -81,7 +81,7 @@ const summary = {
   }),
   ...{ sheet: 1, ref: 'B2:D9' },
 };
-const sorted = block('paste', {
+const sorted = block('led', {
   how: 'sort',
   sorted: area(2, 2, 3, 3),
   sortState: { where: 'sheet', data: { ref: 'B2:C3', keys: [{ ref: 'C2:C3', descending: true }] } },
@@ -165,8 +165,8 @@ const MOVED: readonly (readonly [Hand, LineChange, Hand | null])[] = [
     { runs: [{ first: 2, last: 4, says: { level: 1 } }], area: { ...area(2, 1, 4, 16_384), kind: 'rows' }, ref: '2:4' },
   ],
   [grouped, gone(rows(1, 3)), null],
-  [block('paste', { ...cut, fromSheet: 1 }), gone(rows(2, 1)), { area: area(2, 2, 2, 3), from: area(8, 2, 9, 3) }],
-  [block('paste', cut), rows(5, 1), { area: area(2, 2, 3, 3), from: area(9, 2, 10, 3) }],
+  [block('led', { ...cut, fromSheet: 1 }), gone(rows(2, 1)), { area: area(2, 2, 2, 3), from: area(8, 2, 9, 3) }],
+  [block('led', cut), rows(5, 1), { area: area(2, 2, 3, 3), from: area(9, 2, 10, 3) }],
   [
     sorted,
     cols(1, 1),
@@ -334,7 +334,7 @@ const REFUSED: readonly (readonly [Hand, LineChange, string])[] = [
     rows(5, 1),
     'Row 5 cannot be inserted on "A": Oval 1 is in the way. Move it or take it away first.',
   ],
-  [summary, gone(rows(2, 8)), 'The summary table on "Other" is made of these cells. Take the table back first.'],
+  [summary, gone(rows(2, 8)), 'The PivotTable on "Other" is made of these cells. Take the table back first.'],
   [
     { ...summary, sheet: 0 },
     rows(4, 1),

@@ -104,7 +104,7 @@ export const KINDS: { readonly [K in RailKind]: KindFacts<EntryOf<K>> } = {
   format: fixed<'format'>({ ...byId('f'), about: ['looks'], ...cells.format }),
   width: fixed<'width'>({ key: e => `w:${e.sheet}:${e.col}`, ...cells.width }),
   clear: fixed<'clear'>({ ...byId('c'), undo: 'members', about: ['values', 'looks'], ...cells.clear }),
-  paste: fixed<'paste'>({ ...byId('p'), undo: 'members', ...cells.paste }),
+  led: fixed<'led'>({ ...byId('l'), undo: 'members', ...cells.led }),
   merge: fixed<'merge'>({ ...byId('m'), about: ['values', 'looks', 'rest'], ...cells.merge }),
   unmerge: fixed<'unmerge'>({ ...byId('u'), about: ['values', 'looks', 'rest'], ...cells.unmerge }),
   rows: fixed<'rows'>({ ...byId('r'), about: ['values', 'rest'], ...cells.heights }),

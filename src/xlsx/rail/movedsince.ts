@@ -11,24 +11,24 @@ import { partOfSheet, sheetInfo } from './identity.ts';
 import { placeKey } from './kinds.ts';
 import { lostLines } from './roworder.ts';
 import { formulasTyped, inOrder, standingIn, stillStanding } from './state.ts';
-import type { ClearEntry, PasteEntry, RailEntry, SheetKey, ValueEntry } from './types/entries.ts';
+import type { ClearEntry, LedEntry, RailEntry, SheetKey, ValueEntry } from './types/entries.ts';
 import type { RailState } from './types/state.ts';
 import { sheetRef } from './words.ts';
 
 /** The id of the change on the list that an entry belongs to. */
 const changeOf = ({ group, id }: RailEntry): number => group ?? id;
 
-const isMove = (entry: RailEntry): entry is PasteEntry => entry.kind === 'paste' && entry.how === 'move';
+const isMove = (entry: RailEntry): entry is LedEntry => entry.kind === 'led' && entry.how === 'move';
 
-const sourceOf = ({ fromSheet, sheet }: PasteEntry): SheetKey => fromSheet ?? sheet;
+const sourceOf = ({ fromSheet, sheet }: LedEntry): SheetKey => fromSheet ?? sheet;
 
 /** Where cells were moved from; null where that was deleted since. */
-const leftBy = ({ from }: PasteEntry): Area | null => (typeof from === 'object' ? from : null);
+const leftBy = ({ from }: LedEntry): Area | null => (typeof from === 'object' ? from : null);
 
 /** Why a change and its members cannot be taken back for cells moved with it, or since; null when they can. */
 export function movedProblem(rail: RailState, change: readonly RailEntry[]): string | null {
   const [leader] = change;
-  const moves = inOrder(rail, 'paste').filter(isMove);
+  const moves = inOrder(rail, 'led').filter(isMove);
   if (!leader || moves.length === 0) return null;
   // What was moved onto a sheet added here goes back when that sheet goes.
   const sheets = new Set(change.flatMap(entry => (entry.kind === 'sheet-add' && !entry.under ? entry.part : [])));
@@ -53,7 +53,7 @@ const isFigure = (entry: RailEntry): boolean => entry.kind === 'value' && entry.
 
 // ---- A move that goes back --------------------------------------------------------------------------------------------------
 
-function backProblem(rail: RailState, moved: PasteEntry, own: ReadonlySet<number>): string | null {
+function backProblem(rail: RailState, moved: LedEntry, own: ReadonlySet<number>): string | null {
   const from = leftBy(moved);
   const where = wordsOf(rail, moved);
   // Nothing comes back to a sheet that was taken back since.
@@ -66,7 +66,7 @@ function backProblem(rail: RailState, moved: PasteEntry, own: ReadonlySet<number
 }
 
 /** The first cell in which a moved figure does not stand any more. */
-function changedWhere(rail: RailState, { part, area }: PasteEntry, own: ReadonlySet<number>): string | null {
+function changedWhere(rail: RailState, { part, area }: LedEntry, own: ReadonlySet<number>): string | null {
   let found: string | null = null;
   eachCellOf(area, (row, col) => {
     if (found !== null) return;
@@ -87,7 +87,7 @@ function changedWhere(rail: RailState, { part, area }: PasteEntry, own: Readonly
 const isFormula = (entry: RailEntry): boolean => entry.kind === 'value' && entry.value.kind === 'f';
 
 /** The first cell that a figure would come back to, and that something newer was put into, or emptied. */
-function takenPlace(rail: RailState, moved: PasteEntry, from: Area, own: ReadonlySet<number>): string | null {
+function takenPlace(rail: RailState, moved: LedEntry, from: Area, own: ReadonlySet<number>): string | null {
   const part = partOfSheet(rail, sourceOf(moved));
   if (part === null) return null;
   const isNewer = (entry: RailEntry): boolean => entry.id > moved.id && !own.has(changeOf(entry));
@@ -126,11 +126,11 @@ function movedOn(
   rail: RailState,
   change: readonly RailEntry[],
   own: ReadonlySet<number>,
-  since: readonly PasteEntry[],
+  since: readonly LedEntry[],
 ): string | null {
-  const said = (moved: PasteEntry): string => `${wordsOf(rail, moved)} since. Take that back first.`;
+  const said = (moved: LedEntry): string => `${wordsOf(rail, moved)} since. Take that back first.`;
   /** Whether something of the change lies right under what a move put in a place. */
-  const liesUnder = (top: RailEntry | null, moved: PasteEntry): boolean => {
+  const liesUnder = (top: RailEntry | null, moved: LedEntry): boolean => {
     let above: RailEntry | null = null;
     for (const entry of layersAt(rail, top)) {
       if (above && changeOf(above) === changeOf(moved) && own.has(changeOf(entry))) return true;
@@ -170,7 +170,7 @@ function movedOn(
 }
 
 /** "A1:A3 was moved to C5:C7", with the sheets where those are two. */
-function wordsOf(rail: RailState, moved: PasteEntry): string {
+function wordsOf(rail: RailState, moved: LedEntry): string {
   const from = leftBy(moved);
   const { sheet, fromSheet, area } = moved;
   const on = (key: SheetKey): string => {

@@ -704,10 +704,12 @@ export type ShapeFacts = {
 };
 
 /** What a shape throws on the sheet, in CSS pixels. */
-type Shadow = {
+export type Shadow = {
   readonly x: number;
   readonly y: number;
   readonly blur: number;
+  /** How far it reaches over the outline of what throws it: a glow does. */
+  readonly over?: number;
   readonly colour: string;
   /** How many times as wide and as high as the shape it is, and the point that keeps its place, in shares of it. */
   readonly grown?: readonly [across: number, down: number];

@@ -33,7 +33,7 @@ const cellsReadBack: ReadBack = {
     'format',
     'width',
     'clear',
-    'paste',
+    'led',
     'merge',
     'unmerge',
     'rows',

@@ -20,6 +20,7 @@ type RowsContext = {
 type Attrs = ReadonlyMap<string, string>;
 
 const NO_ATTRS: Attrs = new Map();
+const HIDDEN = [['hidden', '1']] as const;
 
 const ROW_OWN = ['s', 'customFormat', 'ht', 'customHeight', 'hidden', 'outlineLevel', 'collapsed'];
 const FITTED = ['ht', 'thickTop', 'thickBot'];
@@ -57,6 +58,9 @@ export function rowProblems(
   after: SheetReading,
 ): string[] {
   const problems: string[] = [];
+  /** What a row says by not being listed. */
+  const restHidden = wants.restHidden ?? wasScan.format.zeroHeight;
+  const unlisted = (row: number): Attrs => new Map([['r', String(row)], ...(restHidden ? HIDDEN : [])]);
   const attrsOf = (text: string | undefined): Attrs | null =>
     text === undefined ? null : new Map(JSON.parse(text) as [string, string][]);
   let sound: RowSeen | null = null;
@@ -66,14 +70,14 @@ export function rowProblems(
     const fitted = wants.fitted.get(row);
     const look = lineAt(wants.rowLooks, row);
     if (!state && !fitted && !look) {
-      if (text !== (old ?? JSON.stringify([['r', String(row)]]))) problems.push(`${name}: row ${row} changed`);
+      if (text !== (old ?? JSON.stringify([...unlisted(row)]))) problems.push(`${name}: row ${row} changed`);
       continue;
     }
     const seen = { state, fitted, look, said: besidesNumber(text, row), before: besidesNumber(old, row) };
     if (sound !== null && sameRow(sound, seen)) continue;
     const found = problems.length;
     const now = attrsOf(text)!;
-    const was = attrsOf(old);
+    const was = attrsOf(old) ?? unlisted(row);
     const say = (phrase: string): void => void problems.push(`${name}: row ${row} ${phrase}`);
     const format = (): void => {
       const problem = look && lookProblem(look, { s: numberIn(now.get('s')) ?? 0 }, looks);
@@ -115,7 +119,7 @@ export function rowProblems(
   }
   for (const [row, state] of wants.rows) {
     if (after.rows.has(row)) continue;
-    for (const phrase of sizeProblems(state, NO_ATTRS)) problems.push(`${name}: row ${row} ${phrase}`);
+    for (const phrase of sizeProblems(state, unlisted(row))) problems.push(`${name}: row ${row} ${phrase}`);
   }
   for (const row of wants.rowLooks.flatMap(({ first, last }) => (first === last ? [first] : [first, last]))) {
     if (!after.rows.has(row)) problems.push(`${name}: row ${row} was given a format and does not say it has one`);
@@ -123,6 +127,10 @@ export function rowProblems(
   for (const [row, text] of before.rows) {
     if (after.rows.has(row)) continue;
     const was = attrsOf(text) ?? NO_ATTRS;
+    if (restHidden && !wants.rows.has(row) && !isTrue(was.get('hidden') ?? null)) {
+      problems.push(`${name}: row ${row} went, and is hidden by that`);
+      continue;
+    }
     const fitted = wants.fitted.get(row);
     // What it was to lose it may go without: a height that its text alone had made, the group it was in.
     const lost = new Set(['r', ...(wants.rows.has(row) ? ROW_OWN : []), ...(fitted?.fit ? FITTED : [])]);

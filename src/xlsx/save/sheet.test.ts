@@ -1,10 +1,12 @@
 /** What several changes say in one sheet's properties: each is held to its own, and what none of them claims is named. */
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { madeRail, typeInto } from '../../../test/rail.ts';
+import { madeRail, said, typeInto } from '../../../test/rail.ts';
 import { newArchive } from '../../hearthkit/package.ts';
 import type { Rail } from '../rail/index.ts';
+import type { RailResult } from '../rail/types/entries.ts';
 import { textPart } from '../read/parts.ts';
+import { MAX_ROW } from '../read/view.ts';
 import { withSheetPr } from '../write/sheetxml.ts';
 import { buildFile } from './build.ts';
 import { READ_BACKS } from './readbacks.ts';
@@ -72,4 +74,36 @@ test("a list is sifted, or shown whole again, as its sheet's tab loses its colou
     problemsOf(plain, text => text.replace('<sheetPr ', '<sheetPr filterMode="1" ')),
     ["One: its tab's colour is not the one given it here"],
   );
+});
+
+test('a sheet that hides the rows it does not list is held to each row that shows', () => {
+  const listed = (...changes: readonly ((rail: Rail) => RailResult)[]): Rail => {
+    const rail = railWith('<sheetFormatPr defaultRowHeight="15" zeroHeight="1"/>');
+    for (const change of changes) assert.equal(said(change(rail)), 'done');
+    return rail;
+  };
+  const empty = (rail: Rail): RailResult => rail.clear(0, { top: 2, left: 1, bottom: 2, right: 1 });
+  const hidden = (top: number, hidden: boolean) => (rail: Rail) => rail.rowsChange(0, top, MAX_ROW, { hidden });
+  const rowPut = (rail: Rail) => rail.shiftLines(0, { axis: 'row', at: 2, count: 1, insert: true });
+  for (const [rail, from, to, says] of [
+    [listed(empty), '<row r="2"></row>', '', 'One: row 2 went, and is hidden by that'],
+    [listed(rail => typeInto(rail, 'A9', '5')), '<row r="9" hidden="1">', '<row r="9">', 'One: row 9 changed'],
+    [
+      listed(rail => rail.rowsChange(0, 5, 5, { hidden: false })),
+      '<row r="5"/>',
+      '',
+      'One: row 5 is not shown as it should be',
+    ],
+    [
+      listed(hidden(1, false)),
+      ' defaultRowHeight="15"',
+      ' defaultRowHeight="15" zeroHeight="1"',
+      'One: the rows that it does not list are hidden, and should show',
+    ],
+    [listed(rowPut), '<row r="2"/>', '', 'One: row 2 went, and is hidden by that'],
+  ] as const) {
+    assert.deepEqual(problemsOf(rail), []);
+    const problems = problemsOf(rail, text => text.replace(from, to));
+    assert.ok(problems.includes(says), `${says}: ${problems.join('; ') || 'nothing found'}`);
+  }
 });

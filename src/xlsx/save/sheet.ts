@@ -83,6 +83,7 @@ const asks = (wants: SheetWants): boolean =>
   [wants.colLooks, wants.rowLooks, wants.joined, wants.separated].some(list => list.length > 0) ||
   [...wants.looks.values()].some(look => look.changes) ||
   wants.outlined ||
+  wants.restHidden !== null ||
   wants.summaryBelow !== null;
 
 // ---- A sheet that it wrote ---------------------------------------------------------------------------------------------------
@@ -102,10 +103,12 @@ type WrittenSheet = {
 const heightAdded = (was: ScannedSheet, now: string, { data }: ScannedSheet): TagRecord | null =>
   was.format.present ? null : findTag(now, 'sheetFormatPr', 0, data.start);
 
-/** How deep the groups go is read beside it. */
+/** How deep the groups go is read beside it, and whether the sheet's rest is hidden. */
 const saysOnly = (tag: TagRecord, height: number | null): boolean =>
   numberAttr(tag, 'defaultRowHeight') === height &&
-  [...tag.attrs.keys()].every(name => ['defaultRowHeight', 'outlineLevelRow', 'outlineLevelCol'].includes(name));
+  [...tag.attrs.keys()].every(name =>
+    ['defaultRowHeight', 'zeroHeight', 'outlineLevelRow', 'outlineLevelCol'].includes(name),
+  );
 
 function writtenProblems({ check, sheet, part, was, now, wants, claims, looks }: WrittenSheet): string[] {
   const { name } = sheet;
@@ -123,11 +126,12 @@ function writtenProblems({ check, sheet, part, was, now, wants, claims, looks }:
     ...cuts,
     selected: selected || cuts.selected,
     outlined: wants.outlined || cuts.outlined,
+    rest: wants.restHidden !== null,
     properties: summary || tabbed !== undefined || cuts.properties,
   };
   const strips = claims.flatMap(one => one.strip ?? []);
   const stripped = (text: string): string => strips.reduce((left, strip) => strip(left), text);
-  const height = wants.outlined ? heightAdded(wasScan, now, nowScan) : null;
+  const height = wants.outlined || wants.restHidden !== null ? heightAdded(wasScan, now, nowScan) : null;
   if (height && !saysOnly(height, wants.standardHeight)) say('it does not say the row height that it has by its font');
   const wasLeft = stripped(was);
   const nowLeft = stripped(height ? cutOut(now, [[height.start, endOf(now, height)]]) : now);
@@ -153,6 +157,10 @@ function writtenProblems({ check, sheet, part, was, now, wants, claims, looks }:
     }
   }
 
+  const restHidden = wants.restHidden ?? wasScan.format.zeroHeight;
+  if (nowScan.format.zeroHeight !== restHidden) {
+    say(`the rows that it does not list are ${restHidden ? 'shown, and should be hidden' : 'hidden, and should show'}`);
+  }
   if (wants.outlined) {
     const depth = depthOf(wasScan, wants);
     const format = findTag(now, 'sheetFormatPr', 0, nowScan.data.start);
@@ -188,6 +196,7 @@ function cutsOf(claims: readonly SheetClaims[]): SkeletonCuts {
       ruled: cuts.ruled || own.ruled === true,
       sifted: own.sifted ?? cuts.sifted,
       outlined: cuts.outlined || own.outlined === true,
+      rest: cuts.rest || own.rest === true,
       properties: cuts.properties || own.properties === true,
       viewed: cuts.viewed || own.viewed === true,
       papered: cuts.papered || own.papered === true,

@@ -83,7 +83,7 @@ class CellCheck {
   }
 
   problems(): readonly string[] {
-    const { was, now, says } = this.#sheet;
+    const { was, now, lines, says } = this.#sheet;
     const found = now.scan.rows;
     let at = 0;
     const extraUpTo = (line: number): void => {
@@ -100,6 +100,12 @@ class CellCheck {
       }
     }
     extraUpTo(Number.POSITIVE_INFINITY);
+    if (was.scan.format.zeroHeight && was.scan.rows.length > 0) {
+      const listed = new Set(found.map(({ r }) => r));
+      for (const row of lines.rows.made.keys()) {
+        if (!listed.has(row)) this.#problems.push(says.sheet(`row ${row} is a new row that does not show`));
+      }
+    }
     if (betweenRows(was) !== betweenRows(now)) this.#problems.push(says.sheet('something between its rows changed'));
     return this.#problems;
   }
@@ -115,8 +121,11 @@ class CellCheck {
   }
 
   #extraRow(row: RowEntry, before: RowEntry | undefined): void {
-    const { says } = this.#sheet;
+    const { was, now, lines, says } = this.#sheet;
     const late = before !== undefined && row.r <= before.r;
+    // Where only those show that are listed, a new row is there to show.
+    const isBare = now.text.slice(row.tag, row.end) === `<row r="${row.r}"/>`;
+    if (!late && isBare && was.scan.format.zeroHeight && lines.rows.made.has(row.r)) return;
     this.#problems.push(late ? says.sheet(`row ${row.r} comes after row ${before.r}`) : says.rowAdded(row.r));
   }
 

@@ -30,6 +30,7 @@ export const NO_CUTS: SkeletonCuts = {
   ruled: false,
   sifted: null,
   outlined: false,
+  rest: false,
   properties: false,
   viewed: false,
   papered: false,
@@ -69,9 +70,12 @@ export function skeletonOf(text: string, cuts: SkeletonCuts, scan: ScannedSheet 
     if (cuts.viewed) cut(whole(onlyView(text, view, head)));
     else if (cuts.selected) cut(attributeSpan(text, view, 'tabSelected'));
   }
-  const format = cuts.outlined ? findTag(text, 'sheetFormatPr', 0, head) : null;
-  if (format !== null)
-    for (const name of ['outlineLevelRow', 'outlineLevelCol']) cut(attributeSpan(text, format, name));
+  const apart = [
+    ...(cuts.outlined ? ['outlineLevelRow', 'outlineLevelCol'] : []),
+    ...(cuts.rest ? ['zeroHeight'] : []),
+  ];
+  const format = apart.length > 0 ? findTag(text, 'sheetFormatPr', 0, head) : null;
+  if (format !== null) for (const name of apart) cut(attributeSpan(text, format, name));
 
   const aside = new Set<string>(cuts.papered ? PAPER_ELEMENTS : []);
   if (cuts.ruled) for (const name of ['dataValidations', 'conditionalFormatting']) aside.add(name);

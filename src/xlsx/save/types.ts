@@ -150,6 +150,8 @@ export type SkeletonCuts = {
   readonly sifted: SiftCuts | null;
   /** How deep its groups go. */
   readonly outlined: boolean;
+  /** Whether the rest of its rows is hidden. */
+  readonly rest: boolean;
   /** The whole of its properties, which are then held to what is meant. */
   readonly properties: boolean;
   /** The whole first view. */
@@ -265,6 +267,8 @@ export type SheetWants = {
 
   readonly rowLooks: readonly StyledLines[];
   readonly rows: ReadonlyMap<number, RowState>;
+  /** Whether the rows are hidden that the sheet does not list; null where that is as it was. */
+  readonly restHidden: boolean | null;
   readonly fitted: ReadonlyMap<number, FittedRow>;
 
   readonly merges: readonly Area[];

@@ -2,7 +2,7 @@
  * A summary table found again in its parts. It can be laid out anew as long as it is still what is written here: a filter,
  * another kind of total, a slicer or a chart that somebody gave it in Excel shows in its parts, and is left to Excel.
  */
-import { parseRange } from '../read/sheet.ts';
+import { pivotIn } from '../formula/tables.ts';
 import { wordsAttr } from '../read/spelling.ts';
 import { attr, elements, findTag, findTags, findTagsAmong, flagAttr, numberAttr, region } from '../read/tags.ts';
 import type { Area } from '../read/types.ts';
@@ -46,7 +46,7 @@ const bareCache = (text: string): string =>
 export function summaryIn(table: string, cache: string): SummaryRead | null {
   const [root, cached] = [findTag(table, 'pivotTableDefinition'), findTag(cache, 'pivotCacheDefinition')];
   const [value, from] = [findTag(table, 'dataField'), findTag(cache, 'worksheetSource')];
-  const area = parseRange(attr(findTag(table, 'location'), 'ref'));
+  const area = pivotIn(table)?.area ?? null;
   const [name, id, uid, cacheUid] = [
     wordsAttr(root, 'name'),
     numberAttr(root, 'cacheId'),

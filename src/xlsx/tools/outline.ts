@@ -90,7 +90,7 @@ function detailOf(at: LineReader, summary: number, below: boolean, last: number)
 }
 
 /** The line that sums up the group a line is in at its own level. */
-function summaryOf(at: LineReader, line: number, below: boolean, last: number): number | null {
+function totalsLineOf(at: LineReader, line: number, below: boolean, last: number): number | null {
   const { level } = at(line);
   if (level === 0) return null;
   const step = below ? 1 : -1;
@@ -136,7 +136,7 @@ export function close(at: LineReader, line: number, below: boolean, last: number
   let summary: number | null = line;
   let detail = detailOf(at, line, below, last);
   if (!detail) {
-    summary = summaryOf(at, line, below, last);
+    summary = totalsLineOf(at, line, below, last);
     detail = summary === null ? null : detailOf(at, summary, below, last);
   }
   if (summary === null || !detail) return null;

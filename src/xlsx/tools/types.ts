@@ -3,7 +3,7 @@
  * and paper. Several of these records also stand in the changes that a person made and has not saved.
  */
 import type { PlainCellValue } from '../numbers/types.ts';
-import type { Area, SheetKey } from '../read/types.ts';
+import type { Area } from '../read/types.ts';
 
 // ---- Sifting ------------------------------------------------------------------------------------------------------
 
@@ -411,18 +411,4 @@ export type ScenarioSet = OtherAttributes & {
   readonly current: number;
   readonly show: number | null;
   readonly list: readonly SavedCase[];
-};
-
-// ---- Tables -------------------------------------------------------------------------------------------------------
-
-/** A table standing on a sheet. */
-export type TablePlace = {
-  readonly part: string;
-  readonly sheet?: SheetKey;
-  readonly name: string;
-  readonly area: Area;
-  /** It has a heading row. */
-  readonly header: boolean;
-  /** Rows at its end that hold its totals. */
-  readonly totals: number;
 };

@@ -8,6 +8,7 @@ import { readTag } from '../read/tags.ts';
 import type { Area, RowEntry, ScannedSheet, Splice } from '../read/types.ts';
 import type { MadeLines, SheetMoves } from './linemoves.ts';
 import { moveArea } from './refshift.ts';
+import { hidesRest } from './rowheads.ts';
 import { opened, tagWithAttr } from './splice.ts';
 
 /** A sheet's text as opened, how its lines moved, and the spans of its formulas that change, in their order. */
@@ -37,14 +38,16 @@ export class RowMaker {
     const { text, scan, moves } = this.#cells;
     const above = like === 0 ? undefined : rowNumbered(scan, like);
     const tag = above && readTag(text, above.tag);
-    if (!above || !tag) return [];
+    // Where only those show that are listed, one put in is listed too: beside others, for else nobody sees where it goes.
+    const isListed = hidesRest(scan) && scan.rows.length > 0;
+    if (!above || !tag) return isListed ? Array.from({ length: count }, (_, i) => `<row r="${at + i}"/>`) : [];
     const formats = cellsOf(text, above)
       .filter(({ s, col }) => s !== 0 && s !== (above.style ?? columnStyle(scan, col)))
       .flatMap(({ s, col }) => {
         const to = moves.cols.line(col);
         return [...(to === 0 ? [] : [to]), ...madeLike(moves.cols.made, col)].map(now => ({ s, col: colName(now) }));
       });
-    if (formats.length === 0 && !['s', 'ht', 'outlineLevel'].some(name => tag.attrs.has(name))) return [];
+    if (formats.length === 0 && !isListed && !['s', 'ht', 'outlineLevel'].some(name => tag.attrs.has(name))) return [];
     const start = opened(
       tagWithSpans(tagWithAttr(text.slice(tag.start, tag.end), 'hidden', null, []), tag.attrs.get('spans'), moves),
     );

@@ -24,23 +24,49 @@ export type RowOwn = { readonly style: number | null; readonly attrs: RowAttribu
 
 export const NOTHING_OWN: RowOwn = { style: null, attrs: null };
 
-export const rowOpened = (number: number, { style, attrs }: RowOwn, end: string): string => {
+/**
+ * Whether a sheet hides each row that it does not list (`zeroHeight`). There a row that shows stays listed whatever it loses,
+ * and one listed for the first time says that it is hidden, unless it is to show.
+ */
+export const hidesRest = ({ format }: Pick<ScannedSheet, 'format'>): boolean => format.zeroHeight;
+
+const withRest = new WeakMap<ScannedSheet, ScannedSheet>();
+
+/** A sheet as one that hides the rows it does not list, or shows them. The very same each time it is asked for. */
+export function restAs(scan: ScannedSheet, hidden: boolean): ScannedSheet {
+  if (hidesRest(scan) === hidden) return scan;
+  const known = withRest.get(scan);
+  if (known) return known;
+  const made = { ...scan, format: { ...scan.format, zeroHeight: hidden } };
+  withRest.set(scan, made);
+  withRest.set(made, scan);
+  return made;
+}
+
+/** A row that the sheet does not list yet. */
+export const rowOpened = (number: number, { style, attrs }: RowOwn, end: string, restHidden: boolean): string => {
   const format = style === null ? '' : ` s="${style}" customFormat="1"`;
+  const hidden = restHidden && !attrs?.has('hidden') ? ([['hidden', '1']] as const) : [];
   return rowWith(
     `<row r="${number}"${format}${end}`,
-    new Map([...(attrs ?? [])].filter(([, value]) => value !== null)),
+    new Map([...(attrs ?? []), ...hidden].filter(([, value]) => value !== null)),
   );
 };
 
 /** What follows its number in a row without cells, by what it is given: a million may be hidden at once. */
-const saidByEmpty = new WeakMap<RowAttributes, { readonly style: number | null; readonly said: string }>();
+const saidByEmpty = new WeakMap<RowAttributes, RowSaid>();
 
-export function emptyRow(number: number, own: RowOwn): string {
-  const known = own.attrs && saidByEmpty.get(own.attrs);
-  if (known && known.style === own.style) return known.said === '' ? '' : `<row r="${number}${known.said}`;
-  const given = own.style !== null || [...(own.attrs ?? [])].some(([, value]) => value !== null);
-  const markup = given ? rowOpened(number, own, '/>') : '';
-  if (own.attrs) saidByEmpty.set(own.attrs, { style: own.style, said: markup.slice(`<row r="${number}`.length) });
+type RowSaid = { readonly style: number | null; readonly restHidden: boolean; readonly said: string };
+
+export function emptyRow(number: number, own: RowOwn, restHidden: boolean): string {
+  const { style, attrs } = own;
+  const known = attrs && saidByEmpty.get(attrs);
+  if (known && known.style === style && known.restHidden === restHidden)
+    return known.said === '' ? '' : `<row r="${number}${known.said}`;
+  const says = ([name, value]: readonly [string, unknown]): boolean =>
+    restHidden && name === 'hidden' ? value === null : value !== null;
+  const markup = style !== null || [...(attrs ?? [])].some(says) ? rowOpened(number, own, '/>', restHidden) : '';
+  if (attrs) saidByEmpty.set(attrs, { style, restHidden, said: markup.slice(`<row r="${number}`.length) });
   return markup;
 }
 
@@ -78,7 +104,8 @@ export function headsOf(text: string, scan: ScannedSheet, attrs: ReadonlyMap<num
   const finish = (): void => {
     if (run === null) return;
     const { first, index, set, count } = run;
-    const markup = Array.from({ length: count }, (_, at) => emptyRow(first + at, { style: null, attrs: set })).join('');
+    const own = { style: null, attrs: set };
+    const markup = Array.from({ length: count }, (_, at) => emptyRow(first + at, own, hidesRest(scan))).join('');
     if (markup !== '') alike.push({ index, number: first, markup, rows: rowsOfOwn(markup, scan.prefix) });
     run = null;
   };

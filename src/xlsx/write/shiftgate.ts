@@ -7,13 +7,14 @@ import { FACTS } from '../formula/functions/index.ts';
 import { isPlain } from '../formula/plain.ts';
 import { formulasIn } from '../formula/reads.ts';
 import { parseFormula } from '../formula/references.ts';
+import { bodyOf, pivotIn, tableIn } from '../formula/tables.ts';
 import type { FormulaRecord, FormulaScan, SheetSpan } from '../formula/types.ts';
 import { counted } from '../numbers/drawnumber.ts';
 import { areaText } from '../read/areas.ts';
 import { partText } from '../read/parts.ts';
 import { parseRange, parseRef, scanSheet } from '../read/sheet.ts';
 import { findTag, findTags } from '../read/tags.ts';
-import type { Area, BookSheet, CellPlace, PackageView, ScannedSheet, SheetKey, TagRecord } from '../read/types.ts';
+import type { Area, BookSheet, CellPlace, PackageView, ScannedSheet, SheetKey } from '../read/types.ts';
 import { cellRef, colNumber } from '../read/view.ts';
 import { contentTypesOf, partsBehind } from '../read/workbook.ts';
 import { colsMove } from './columns.ts';
@@ -49,7 +50,7 @@ import {
   TABLE_TYPE,
   vmlShapes,
 } from './shiftparts.ts';
-import { movedSource, PIVOT_CACHE_TYPE, pivotInWay, pivotTableIn } from './shiftpivots.ts';
+import { movedSource, PIVOT_CACHE_TYPE, pivotInWay } from './shiftpivots.ts';
 import { anchoredProblem } from './shiftrules.ts';
 import {
   arrayCut,
@@ -436,26 +437,20 @@ const sharedAreFew: Step = ({ cells, S }) => {
 };
 
 /** Why a table does not simply grow or shrink with lines through it, or null. */
-function throughTable(table: TagRecord, { top, bottom }: Area, change: LineChange): string | null {
+function throughTable({ top, bottom }: Area, change: LineChange): string | null {
   const { axis, at, count, insert } = change;
   if (axis === 'col') return 'Inserting or deleting columns through a table is not built yet.';
-  const first = top + Number(table.attrs.get('headerRowCount') ?? 1);
-  const last = bottom - Number(table.attrs.get('totalsRowCount') ?? 0);
-  return insert || (at >= first && lastLine(change) <= last && count <= last - first)
+  return insert || (at >= top && lastLine(change) <= bottom && count <= bottom - top)
     ? null
     : 'Deleting its headings, its totals or all of its rows is not built yet.';
 }
 
 const tablesStay: Step = ({ book, parts, change, S }) => {
   for (const part of parts.tables) {
-    const text = partText(book.pkg, part);
-    const table = findTag(text, 'table');
-    const area = parseRange(table?.attrs.get('ref') ?? '');
-    if (!table || !area || !(change.insert ? cutsThrough(area, change) : overlaps(area, change))) continue;
-    const why = throughTable(table, area, change);
-    if (why === null) continue;
-    const name = table.attrs.get('displayName') ?? table.attrs.get('name') ?? '';
-    return `The table "${name}" is in the way (${areaText(area)}). ${why}`;
+    const table = tableIn(partText(book.pkg, part));
+    if (!table || !(change.insert ? cutsThrough : overlaps)(table.area, change)) continue;
+    const why = throughTable(bodyOf(table), change);
+    if (why) return `The table "${table.displayName}" is in the way (${areaText(table.area)}). ${why}`;
   }
   // A table that shrank or moved may keep a sort of cells that are not its own.
   const sorted = parts.tables.some(
@@ -471,9 +466,8 @@ const casesHold: Step = ({ text, tail, change, S, casesSet }) => {
 
 const pivotsStay: Step = ({ book, parts, change }) => {
   for (const part of parts.pivots) {
-    const table = pivotTableIn(partText(book.pkg, part));
-    if (!table) continue;
-    const problem = pivotInWay(table.name, table.area, change);
+    const table = pivotIn(partText(book.pkg, part));
+    const problem = table && pivotInWay(table.name, table.withFilters, change);
     if (problem !== null) return problem;
   }
   return null;

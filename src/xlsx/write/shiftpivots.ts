@@ -3,8 +3,7 @@
  * cache names the list that it is made of, and a chart of it names the sheet that it stands on.
  */
 import { areaText } from '../read/areas.ts';
-import { parseRange } from '../read/sheet.ts';
-import { attr, decodeEntities, findTag, findTagsAmong, numberAttr, prefixedAttr } from '../read/tags.ts';
+import { attr, decodeEntities, findTag, findTagsAmong, prefixedAttr } from '../read/tags.ts';
 import type { Area, Splice, TagRecord } from '../read/types.ts';
 import { closeOf, innerOf } from './elements.ts';
 import type { MovesRead, SheetMoves } from './linemoves.ts';
@@ -22,19 +21,6 @@ export const PIVOT_TABLE_TYPE = `${SHEETML}.pivotTable+xml`;
 // ---- The table ----------------------------------------------------------------------------------------------------------
 
 const LOCATION: ReadonlySet<string> = new Set(['location']);
-
-/** A table with all its cells: its place leaves out the filters above it, and the row between. */
-export function pivotTableIn(text: string): { readonly name: string; readonly area: Area } | null {
-  const place = findTag(text, 'location');
-  const area = parseRange(attr(place, 'ref'));
-  if (area === null) return null;
-  const [down, across] = [numberAttr(place, 'rowPageCount') ?? 0, numberAttr(place, 'colPageCount') ?? 0];
-  const name = attr(findTag(text, 'pivotTableDefinition'), 'name') ?? '';
-  if (down === 0) return { name, area };
-  // A filter has two columns, and one is left empty beside it.
-  const right = Math.max(area.right, area.left + 3 * Math.max(1, across) - 2);
-  return { name, area: { ...area, top: Math.max(1, area.top - down - 1), right } };
-}
 
 /** Lines go in and out beside a table, never through it. */
 export const pivotInWay = (name: string, area: Area, change: LineChange): string | null =>

@@ -21,7 +21,7 @@ export function changeWords(change: LineChange): string {
 // ---- What does not move ----
 
 export const summaryLosesList = (S: string): string =>
-  `The summary table on ${S} is made of these cells. Take the table back first.`;
+  `The PivotTable on ${S} is made of these cells. Take the table back first.`;
 
 export const thingsStay = (S: string): string =>
   `${S} has a chart, picture or shape whose place this app cannot read. Insert or delete rows and columns on it in Excel.`;

@@ -4,6 +4,8 @@
  * headings, as Excel guesses it.
  */
 import type { Alone, BlockInfo, RowsInfo } from '../../../bridge/types.ts';
+import { lessTotalsRow } from '../../../xlsx/formula/tables.ts';
+import type { TableRecord } from '../../../xlsx/formula/types.ts';
 import { wholeKind } from '../../../xlsx/rail/areas.ts';
 import {
   areaText,
@@ -25,11 +27,9 @@ import {
   firstFilledIn,
   formulasOf,
   jumpFrom,
+  objectsShown,
   regionOf,
-  type SheetTable,
   siftsOf,
-  tableAt,
-  tablesOn,
   withRowsUnder,
 } from '../../sheets/index.ts';
 import { keyAt, positionOf } from '../addresses.ts';
@@ -51,9 +51,6 @@ import {
 } from './headings.ts';
 import { lessTotals } from './listtotals.ts';
 
-/** A table as far as its totals: what of it is sorted and sifted. */
-export const listOf = ({ area, totals }: SheetTable): Area => ({ ...area, bottom: area.bottom - totals });
-
 /** Whole rows and columns chosen mean as far as the sheet is used. */
 export function usedBlock(session: SessionState, key: SheetKey, area: Area): Area {
   const whole = wholeKind(area);
@@ -67,7 +64,7 @@ export function usedBlock(session: SessionState, key: SheetKey, area: Area): Are
 type ListBlock = {
   readonly area: Area;
   /** The table that it is all of, or all of under the headings. */
-  readonly table: SheetTable | null;
+  readonly table: TableRecord | null;
   /** Rows chosen from under the headings of their list. */
   readonly isUnder?: boolean;
 };
@@ -113,19 +110,19 @@ function filledRound(session: SessionState, index: number, cell: Area, others: r
 
 /** The list that a cell stands in, with the totals round it. */
 function listRound(session: SessionState, index: number, { row, col }: CellPlace): ListBlock {
-  const { prep } = session;
-  const table = tableAt(prep, index, row, col);
+  const objects = objectsShown(session.prep);
+  const table = objects.tableAt(index, row, col);
   if (table) return { area: table.area, table };
   const sifted = siftedList(session, index);
   if (sifted && holds(sifted, row, col)) return { area: sifted, table: null };
-  const others = [...tablesOn(prep, index).map(({ area }) => area), ...(sifted ? [sifted] : [])];
+  const others = [...objects.tablesOn(index).map(({ area }) => area), ...(sifted ? [sifted] : [])];
   const cell = oneCell(row, col);
   return { area: filledRound(session, index, cell, others), table: null };
 }
 
 /** What is sorted and sifted of the list round a cell. Of chosen cells the first row may be a record like any other. */
 const withoutTotals = (session: SessionState, index: number, { area, table }: ListBlock): ListBlock => ({
-  area: table ? listOf(table) : lessTitles(session, index, lessTotals(session, index, area)),
+  area: table ? lessTotalsRow(table) : lessTitles(session, index, lessTotals(session, index, area)),
   table,
 });
 
@@ -140,13 +137,14 @@ export function totalledBlock(session: SessionState, index: number, chosen: Area
 export function listBlock(session: SessionState, index: number, chosen: Area): ListBlock {
   const { top: row, left: col } = chosen;
   if (isOneCell(chosen)) return withoutTotals(session, index, listRound(session, index, { row, col }));
-  const table = tableAt(session.prep, index, row, col);
+  const table = objectsShown(session.prep).tableAt(index, row, col);
   const area = usedBlock(session, keyAt(session, index)!, chosen);
   const { left, right, top, bottom } = table?.area ?? area;
-  const whole = table !== null && area.left === left && area.right === right && area.bottom >= bottom - table.totals;
-  const from = whole && (area.top === top || (table.header && area.top === top + 1));
+  const whole =
+    table !== null && area.left === left && area.right === right && area.bottom >= bottom - table.totalsRows;
+  const from = whole && (area.top === top || (table.headerRows > 0 && area.top === top + 1));
   return from && area.bottom <= bottom
-    ? { area: { ...area, bottom: listOf(table).bottom }, table }
+    ? { area: { ...area, bottom: lessTotalsRow(table).bottom }, table }
     : { area: lessTotals(session, index, area), table: null };
 }
 
@@ -306,7 +304,7 @@ export function totalsBetween(session: SessionState, key: SheetKey, area: Area):
   const total = railOf(session).totalBetween(key, area);
   if (total === null) return null;
   const { row, own } = total;
-  if (tableAt(session.prep, positionOf(session, key), area.top, area.left)) {
+  if (objectsShown(session.prep).tableAt(positionOf(session, key), area.top, area.left)) {
     return `Row ${row} is a total of other rows in this table, and would be put among them. Empty it first.`;
   }
   return own
@@ -318,7 +316,7 @@ export function totalsBetween(session: SessionState, key: SheetKey, area: Area):
 
 /** Whether the block's first row stays at the top: a table's heading row and one with sift buttons do whatever the guess says. */
 export function hasHeadings(session: SessionState, index: number, { area, table, isUnder }: ListBlock): boolean {
-  if (table) return table.header && area.top === table.area.top;
+  if (table) return table.headerRows > 0 && area.top === table.area.top;
   if (isUnder && isRecord(session, index, area)) return false;
   return hasButtons(session, index, area) || guessHeadings(session, index, area);
 }

@@ -4,6 +4,7 @@
  */
 
 import type { SheetSift, SiftChoice, SiftMenuView } from '../../../bridge/types.ts';
+import { lessTotalsRow } from '../../../xlsx/formula/tables.ts';
 import { strictly } from '../../../xlsx/formula/textorder.ts';
 import { Unsupported } from '../../../xlsx/formula/unsupported.ts';
 import type { PlainCellValue } from '../../../xlsx/numbers/types.ts';
@@ -21,15 +22,15 @@ import {
   colourOfDxf,
   dateTyped,
   drawnColumn,
+  objectsShown,
   type PlacedSift,
   paintedCells,
   siftsOf,
-  tableAt,
 } from '../../sheets/index.ts';
 import { positionOf } from '../addresses.ts';
 import { done, railOf, refused } from '../steps.ts';
 import type { Refusal, SessionAnswer, SessionState, SheetKey } from '../types.ts';
-import { listBlock, listOf } from './blocks.ts';
+import { listBlock } from './blocks.ts';
 import { readTyped } from './sorts.ts';
 
 const NO_BUTTON = refused('There is no sift button here.');
@@ -98,7 +99,7 @@ type SiftAt = { readonly target: string | null; readonly now: SiftState | null; 
 /** The sift that a cell lies in: its table's, whatever that is, else the sheet's own where it is on. */
 function siftAt(rail: Rail, key: SheetKey, { row, col }: CellPlace): SiftAt | null {
   const part = rail.sheetInfo(key)?.part ?? '';
-  const table = rail.tablesOn(part).find(({ area }) => holds(area, row, col));
+  const table = rail.objectsNow().tableAt(key, row, col);
   if (table) return { target: table.part, now: rail.siftNow(part, table.part), area: table.area };
   const own = rail.siftNow(part, null);
   return own && !own.off && holds(own.area, row, col) ? { target: null, now: own, area: own.area } : null;
@@ -145,11 +146,11 @@ function buttons(
     const answer = rail.sift(key, { target, area, off });
     return answer.ok ? done(session, { buttons: !off, relayout: true, ...extra }) : refused(answer.why);
   };
-  const table = tableAt(session.prep, index, chosen.top, chosen.left);
-  if (table?.header === false) return refused('This table shows no heading row, and sift buttons stand in one.');
+  const table = objectsShown(session.prep).tableAt(index, chosen.top, chosen.left);
+  if (table?.headerRows === 0) return refused('This table shows no heading row, and sift buttons stand in one.');
   if (table) {
     const now = rail.siftNow(part, table.part);
-    return now && !now.off ? put(table.part, now.area, true) : put(table.part, listOf(table), false);
+    return now && !now.off ? put(table.part, now.area, true) : put(table.part, lessTotalsRow(table), false);
   }
   const own = rail.siftNow(part, null);
   if (own && !own.off) return put(null, own.area, true);
@@ -262,7 +263,7 @@ function siftClear(session: SessionState, key: SheetKey, cell: CellPlace): SiftA
 
 /** The sift of the view that a cell lies in. */
 function shownSift({ prep }: SessionState, index: number, { row, col }: CellPlace): PlacedSift | null {
-  const table = tableAt(prep, index, row, col);
+  const table = objectsShown(prep).tableAt(index, row, col);
   const all = siftsOf(prep, index);
   if (table) return all.find(({ target }) => target === table.part) ?? null;
   return all.find(({ target, area }) => target === null && holds(area, row, col)) ?? null;

@@ -13,7 +13,7 @@ import { listed } from '../../../xlsx/rail/state.ts';
 import { areaText } from '../../../xlsx/read/areas.ts';
 import type { Area } from '../../../xlsx/read/types.ts';
 import type { GroupKey } from '../../../xlsx/tools/subtotals.ts';
-import { type BlockCell, blockCells, tableAt } from '../../sheets/index.ts';
+import { type BlockCell, blockCells, objectsShown } from '../../sheets/index.ts';
 import { positionOf } from '../addresses.ts';
 import { beforeUndo } from '../history.ts';
 import { done, railOf, refused } from '../steps.ts';
@@ -34,7 +34,8 @@ function underHeadings(session: SessionState, index: number, chosen: Area): Retu
 
 /** Why a list on the sheet's first row cannot be totalled, or null. */
 const noHeadings = (session: SessionState, index: number, area: Area): string | null =>
-  area.top === 1 && beginsWithAmount(session, index, { area, table: tableAt(session.prep, index, 1, area.left) })
+  area.top === 1 &&
+  beginsWithAmount(session, index, { area, table: objectsShown(session.prep).tableAt(index, 1, area.left) })
     ? 'Row 1 has an amount, so it is a record, and no headings stand over it. Put a row in above it first.'
     : null;
 
@@ -42,7 +43,7 @@ function listInfo(session: SessionState, key: SheetKey, chosen: Area): ListInfo 
   const index = positionOf(session, key);
   const info = infoOf(session, index, underHeadings(session, index, chosen));
   const rail = railOf(session);
-  const { below } = rail.summariesOf(rail.sheetInfo(key)?.part ?? '');
+  const { below } = rail.totalsSides(rail.sheetInfo(key)?.part ?? '');
   const why = rail.totalsProblem(key, info) ?? noHeadings(session, index, info) ?? countedTwice(session, key, info);
   return { ...info, totals: rail.totalRows(key, info).size > 0, below, why };
 }
@@ -149,7 +150,7 @@ function removeSubtotals(
   const [totals] = rail.subtotalsHere(key, area);
   const taken = totals ? beforeUndo(session, totals) : null;
   if (taken && takenBack(rail, key, area)) {
-    session.redoStack.push(taken);
+    session.statesBeforeUndo.push(taken);
     return done(session, { relayout: true }, { keepRedo: true });
   }
   const answer = rail.removeSubtotals(key, area);

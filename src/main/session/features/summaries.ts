@@ -17,7 +17,7 @@ import type { SummaryField, SummaryRequest } from '../../../xlsx/things/types.ts
 import { dateOrTime } from '../../../xlsx/tools/fill.ts';
 import { newId } from '../../../xlsx/tools/threads.ts';
 import { sameName } from '../../../xlsx/write/sheetnames.ts';
-import { eachHeld, numberFormatOf, objectsNow } from '../../sheets/index.ts';
+import { eachHeld, numberFormatOf, objectsShown } from '../../sheets/index.ts';
 import type { Reading } from '../../slices.ts';
 import { positionOf } from '../addresses.ts';
 import { fromOutside } from '../calls.ts';
@@ -307,7 +307,7 @@ const FEW = 3;
 
 /** Which tables show something else than their lists come to, in one line; null for none. */
 export function* olderSummaries(session: SessionState): Reading<string | null> {
-  if (objectsNow(session.prep).pivots.length === 0) return null;
+  if (objectsShown(session.prep).pivots.length === 0) return null;
   const rail = railOf(session);
   const older: SummaryNow[] = [];
   for (const table of rail.summariesNow()) {
@@ -319,8 +319,8 @@ export function* olderSummaries(session: SessionState): Reading<string | null> {
   const on = listOf(sheets.slice(0, FEW), sheets.length);
   const mend = session.readOnly ? '' : ` A right-click on ${older.length === 1 ? 'it' : 'each'} brings it up to date.`;
   return older.length === 1
-    ? `The summary table on ${on} is older than its list.${mend}`
-    : `The summary tables on ${on} are older than their lists.${mend}`;
+    ? `The PivotTable on ${on} is older than its list.${mend}`
+    : `The PivotTables on ${on} are older than their lists.${mend}`;
 }
 
 export const summaryMembers = (session: SessionState) => ({

@@ -1,5 +1,5 @@
 /** "Record what I do": one button begins and ends it. What is recorded, and whether it still is, the main process says. */
-import { tipWithExcel } from '../../../bridge/excelwords.ts';
+import { tipWithExcel } from '../../../bridge/actions.ts';
 import { qor } from '../bridge.ts';
 import { applied, readBook } from '../command.ts';
 import { $ } from '../elements.ts';
@@ -32,7 +32,7 @@ function showRecording(name: string | null): void {
 }
 
 async function begin(): Promise<void> {
-  const started = await readBook(book => qor.recordStart(book, state.sheet ?? 0), 'That could not be recorded.');
+  const started = await readBook(book => qor.startRecording(book, state.sheet ?? 0), 'That could not be recorded.');
   if (started === null) return;
   const { name } = started.recording;
   showRecording(name);
@@ -43,7 +43,7 @@ async function begin(): Promise<void> {
 export async function keepRecording(): Promise<boolean> {
   const { book } = state;
   if (!book?.recording) return true;
-  const kept = await applied(() => qor.recordStop(book.bookId), 'The recording could not be kept.');
+  const kept = await applied(() => qor.stopRecording(book.bookId), 'The recording could not be kept.');
   if (state.book !== book) return false;
   showRecording(null);
   if (kept !== null) note(kept.says ?? 'Recording stopped.');

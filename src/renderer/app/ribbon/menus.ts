@@ -1,5 +1,5 @@
 /** The one menu under the tab rows' buttons: lists, colours, boxes for a figure and the tools' forms. */
-import { inExcel } from '../../../bridge/excelwords.ts';
+import { inExcel, wordsOf } from '../../../bridge/actions.ts';
 import type { ElementId } from '../../../bridge/names.ts';
 import type { NamedColour } from '../../../bridge/types.ts';
 import { act } from '../actions.ts';
@@ -180,8 +180,8 @@ const firstAnswer = (): string | undefined =>
 function contentsOf(which: string): readonly Node[] {
   if (which.startsWith('list:')) {
     const found = Object.hasOwn(LISTS, which.slice(5)) ? LISTS[which.slice(5) as ListKey] : null;
-    const drawn = (found?.items ?? []).map(([words, action]) => {
-      const made = item(words, action, { fromList: '' });
+    const drawn = (found?.items ?? []).map(action => {
+      const made = item(wordsOf(action), action, { fromList: '' });
       const hex = /^thing-fill-([0-9a-f]{6})$/.exec(action)?.[1];
       if (hex) made.prepend(chip(hex));
       return made;

@@ -1,12 +1,12 @@
 /** The line of tabs over the sheet and the row of controls of the tab chosen. */
-import { inExcel, tipWithExcel } from '../../../bridge/excelwords.ts';
+import { tipWithExcel } from '../../../bridge/actions.ts';
 import type { ElementId } from '../../../bridge/names.ts';
 import { act } from '../actions.ts';
 import { $, el, icon } from '../elements.ts';
 import { remember, remembered } from '../remembered.ts';
 import type { Feature } from '../types.ts';
 import { closeMenu } from './menus.ts';
-import { type Control, type RowItem, TABS, type TabKey } from './rows.ts';
+import { ARROW, type Control, type RowItem, saysOf, TABS, type TabKey } from './rows.ts';
 
 const TUCKED = 'calvora.ribbon.tucked';
 /** The room a row has at its ends. */
@@ -70,19 +70,15 @@ export function ribbonEditable(yes: boolean): void {
 
 // --- Building the rows ---------------------------------------------------------------------------------------------
 
-/** After the words of a button that opens a list. */
-const ARROW = ' ▾';
-
 function controlOf(control: Control): HTMLElement {
-  const { words, tip, action, id, list, opens, keepsFocus, off, chip, face, drawing } = control;
+  const { words, action, id, list, opens, keepsFocus, off, chip, face, drawing } = control;
   const made = el('button', face ? `cv-tool cv-tool-${face}` : 'cv-tool');
   made.type = 'button';
   made.dataset['action'] = action;
   const name = words.replace(ARROW, '');
-  const what = list ?? action;
-  const says = tip ?? (drawing || inExcel(what) ? name : null);
+  const says = saysOf(control);
   if (id) made.id = id;
-  if (says) made.title = tipWithExcel(says, what);
+  if (says) made.title = tipWithExcel(says, list ?? action);
   if (list) made.dataset['list'] = list;
   if (opens) made.dataset['opens'] = opens;
   if (list || opens) {
@@ -92,7 +88,7 @@ function controlOf(control: Control): HTMLElement {
   }
   if (keepsFocus) made.dataset['keepFocus'] = '';
   made.disabled = off ?? false;
-  if (face && tip) made.ariaLabel = tip;
+  if (face && says) made.ariaLabel = says;
   if (chip) {
     const swatch = el('span', 'cv-tool-swatch');
     swatch.id = chip;

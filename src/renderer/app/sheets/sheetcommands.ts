@@ -10,7 +10,7 @@ import { closeTabMenu } from './tabmenu.ts';
 /** The tab a command is about: the one whose menu it comes from, or the sheet shown. */
 export const tabOf = ({ index }: ActionData): number => Number(index ?? state.sheet ?? 0);
 
-type Ask = (book: ShownBook, index: number) => ReturnType<typeof qor.sheetAdd>;
+type Ask = (book: ShownBook, index: number) => ReturnType<typeof qor.addSheet>;
 
 const command = (ask: Ask, failed: string) => async (data: ActionData) => {
   const { book } = state;
@@ -21,9 +21,9 @@ const command = (ask: Ask, failed: string) => async (data: ActionData) => {
   return applied(() => ask(book, index), failed);
 };
 
-const addSheet = command(({ bookId }, index) => qor.sheetAdd(bookId, index), 'A sheet could not be added here.');
-const copySheet = command(({ bookId }, index) => qor.sheetCopy(bookId, index), 'The sheet could not be copied.');
-const dropSheet = command(({ bookId }, index) => qor.sheetDelete(bookId, index), 'That sheet could not be deleted.');
+const addSheet = command(({ bookId }, index) => qor.addSheet(bookId, index), 'A sheet could not be added here.');
+const copySheet = command(({ bookId }, index) => qor.copySheet(bookId, index), 'The sheet could not be copied.');
+const dropSheet = command(({ bookId }, index) => qor.deleteSheet(bookId, index), 'That sheet could not be deleted.');
 
 async function deleteSheet(data: ActionData): Promise<void> {
   const name = state.book?.sheets[tabOf(data)]?.name;
@@ -44,7 +44,7 @@ async function moveSheet(index: number, dir: 1 | -1): Promise<void> {
     return;
   }
   if (!(await readyForCommand()) || state.book !== book) return;
-  await applied(() => qor.sheetMove(book.bookId, index, to), 'That sheet could not be moved.');
+  await applied(() => qor.moveSheet(book.bookId, index, to), 'That sheet could not be moved.');
 }
 
 export const sheetCommandsFeature: Feature = {

@@ -1,5 +1,5 @@
 /** A sheet tab's own menu, and the palette its tab is painted from. One of them at a time stands in the same place. */
-import { inExcel } from '../../../bridge/excelwords.ts';
+import { inExcel } from '../../../bridge/actions.ts';
 import type { TabPaint } from '../../../bridge/types.ts';
 import { arrowKeys } from '../arrows.ts';
 import { qor } from '../bridge.ts';

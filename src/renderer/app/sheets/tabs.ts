@@ -194,7 +194,7 @@ async function giveName(toGrid: boolean): Promise<void> {
   }
   renaming.committing = true;
   $<HTMLInputElement>('tab-rename').readOnly = true;
-  const answer = await qor.sheetRename(book.bookId, index, text).catch(() => null);
+  const answer = await qor.renameSheet(book.bookId, index, text).catch(() => null);
   if (state.book !== book) return;
   if (state.renaming !== renaming) {
     // Let go meanwhile, and renamed all the same.

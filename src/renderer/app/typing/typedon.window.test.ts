@@ -18,7 +18,7 @@ before(async () => {
       width: () => NO as never,
       books: () => NO as never,
       placeNamed: () => ({ ...NO, known: true }) as never,
-      sheetRename: () => NO as never,
+      renameSheet: () => NO as never,
       paste: () => NO as never,
       type: (...sent) => (sent[3] === '99' ? (NO as never) : own.type!(...sent)),
     }),

@@ -1,16 +1,16 @@
 /** What stands on cells and does not go along with them when they are moved, so that they stay. */
+import type { SheetKey, TableRecord } from '../../formula/types.ts';
 import { addAll } from '../../read/lists.ts';
-import { partText } from '../../read/parts.ts';
-import { attr, decodeText, findTag, findTagsAmong } from '../../read/tags.ts';
+import { decodeText, findTagsAmong } from '../../read/tags.ts';
 import type { Area } from '../../read/types.ts';
-import { readRels } from '../../read/workbook.ts';
-import type { TablePlace } from '../../tools/types.ts';
 import { innerOf } from '../../write/elements.ts';
 import { afterCells, areasOf } from '../../write/shiftaround.ts';
 import { areaRef, covers, meets } from '../areas.ts';
 import { paperNow } from '../features/paper.ts';
-import { siftNow, tablesOn } from '../features/siftedrows.ts';
-import { base, frame, scanOf } from '../frame.ts';
+import { siftNow } from '../features/siftedrows.ts';
+import { base, scanOf } from '../frame.ts';
+import { partOfSheet } from '../identity.ts';
+import { objectsNow } from '../objects.ts';
 import type { RailState } from '../types/state.ts';
 
 /** The blocks that sparklines stand on. */
@@ -36,7 +36,13 @@ export const joinedWithin = (rail: RailState, part: string, block: Area): readon
  * A sentence naming the first thing found in any of the blocks besides the cells themselves, or null. `from` is the block
  * that moves, where it is on this sheet.
  */
-export function besideCells(rail: RailState, part: string, areas: readonly Area[], from: Area | null): string | null {
+export function besideCells(
+  rail: RailState,
+  sheet: SheetKey,
+  areas: readonly Area[],
+  from: Area | null,
+): string | null {
+  const part = partOfSheet(rail, sheet) as string;
   const inWay = (area: Area): boolean => areas.some(one => meets(one, area));
   const joined = rail.ask.mergesNow(rail, part).find(one => inWay(one) && !(from && covers(from, one)));
   if (joined) return `${areaRef(joined)} is a merged area, which this would part. Separate its cells first.`;
@@ -44,7 +50,7 @@ export function besideCells(rail: RailState, part: string, areas: readonly Area[
   if (stays) return stays;
   const sparkline = sparklines(rail, part).find(inWay);
   if (sparkline) return `${areaRef(sparkline)} has a sparkline. Moving cells with one is not built yet.`;
-  return tableProblem(rail, part, inWay);
+  return tableProblem(rail, sheet, inWay);
 }
 
 /** Sift buttons and a print area go with their cells in Excel: here they are on the sheet, and would not. */
@@ -57,21 +63,13 @@ function staysBehind(rail: RailState, part: string, from: Area): string | null {
   return printed ? `${areaRef(printed)} is what prints, and would not go along. Clear the print area first.` : null;
 }
 
-function tableProblem(rail: RailState, part: string, inWay: (area: Area) => boolean): string | null {
-  const { pkg } = frame(rail).view;
-  for (const { type, target, external } of readRels(pkg, part).values()) {
-    if (external || !pkg.has(target) || !type.endsWith('/table')) continue;
-    const table = tablesOn(rail, part).find(one => one.part === target);
-    const [area] = table
-      ? edgesOf(table).filter(inWay)
-      : areasOf(attr(findTag(partText(pkg, target), 'table'), 'ref') ?? '').filter(inWay);
-    if (area) return `${areaRef(table?.area ?? area)} is a table. Moving its headings or totals is not built yet.`;
-  }
-  return null;
+function tableProblem(rail: RailState, sheet: SheetKey, inWay: (area: Area) => boolean): string | null {
+  const table = objectsNow(rail).tables.find(one => one.sheet === sheet && edgesOf(one).some(inWay));
+  return table ? `${areaRef(table.area)} is a table. Moving its headings or totals is not built yet.` : null;
 }
 
 /** The rows of a table that it keeps itself, besides those that anything can be typed into. */
-const edgesOf = ({ area, header, totals }: TablePlace): readonly Area[] => [
-  ...(header ? [{ ...area, bottom: area.top }] : []),
-  ...(totals > 0 ? [{ ...area, top: area.bottom - totals + 1 }] : []),
+const edgesOf = ({ area, headerRows, totalsRows }: TableRecord<SheetKey>): readonly Area[] => [
+  ...(headerRows > 0 ? [{ ...area, bottom: area.top }] : []),
+  ...(totalsRows > 0 ? [{ ...area, top: area.bottom - totalsRows + 1 }] : []),
 ];

@@ -13,6 +13,7 @@ import { contentAt } from '../contents.ts';
 import { readsIndex } from '../frame.ts';
 import { sheetInfo } from '../identity.ts';
 import { figuresProblem, looksAreRead, pivotProblem } from '../looks/formatchecks.ts';
+import { objectsNow } from '../objects.ts';
 import type { EntryValue, Refusal, SheetKey } from '../types/entries.ts';
 import type { RailState } from '../types/state.ts';
 import { type MadeEntry, typedEntry } from './typing.ts';
@@ -52,9 +53,9 @@ export class CellChecks {
     const joined = part === null ? [] : rail.ask.mergesNow(rail, part).filter(one => meets(one, area));
     this.#joined = joined.filter(one => covers(area, one));
     const merged = joined.length > 0;
-    const tables = part === null ? [] : rail.ask.tablesOn(rail, part);
+    const tables = objectsNow(rail).tablesOn(sheet);
     this.#headings = tables.flatMap(table =>
-      table.header && meets(table.area, area) ? { ...table.area, bottom: table.area.top } : [],
+      table.headerRows > 0 && meets(table.area, area) ? { ...table.area, bottom: table.area.top } : [],
     );
     this.#asked = { merged: merged && 'block', rules: true, reach: false, ...asked };
     this.#askedOfLook = { ...this.#asked, lockedCell: false, content: false };

@@ -29,6 +29,7 @@ import { laidAt, summariesOn } from '../laidsheets.ts';
 import { givesLook } from '../lines/placedcells.ts';
 import { MAX_WHOLE_CELLS } from '../looks/formatchecks.ts';
 import { NOT_A_BLOCK, withMerges } from '../looks/joins.ts';
+import { objectsNow } from '../objects.ts';
 import { Without } from '../overlay.ts';
 import { recalculation } from '../recalc.ts';
 import {
@@ -162,7 +163,7 @@ function clear(rail: RailState, sheet: SheetKey, block: Area): Cleared | Refusal
   const problem =
     cellsProblem(rail, sheet, grown, found.fullNow, ref) ??
     lockedProblem(rail, part, typed) ??
-    ownedProblem(rail, part, typed);
+    ownedProblem(rail, sheet, part, typed);
   if (problem) return refuse(problem);
 
   const before = keep(rail);
@@ -197,11 +198,11 @@ function typedIn(rail: RailState, part: string, area: Area): readonly ValueEntry
 }
 
 /** A heading that was typed over says what its table's column is called, and what a PivotTable put in is its own. */
-function ownedProblem(rail: RailState, part: string, typed: readonly ValueEntry[]): string | null {
-  if (rail.ask.tablesOn(rail, part).length + summariesOn(rail, part).length === 0) return null;
+function ownedProblem(rail: RailState, sheet: SheetKey, part: string, typed: readonly ValueEntry[]): string | null {
+  if (objectsNow(rail).tablesOn(sheet).length + summariesOn(rail, part).length === 0) return null;
   for (const entry of typed) {
     const pivot = laidAt(rail, part, entry);
-    const why = pivot === undefined ? headingProblem(rail, part, entry.ref, entry) : pivotHolds(entry.ref, pivot);
+    const why = pivot === undefined ? headingProblem(rail, sheet, entry.ref, entry) : pivotHolds(entry.ref, pivot);
     if (why) return why;
   }
   return null;

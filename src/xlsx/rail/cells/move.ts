@@ -1,12 +1,13 @@
 /**
  * Cells cut and pasted, on their own sheet or onto another. They go with what they hold and how they look; every formula
- * that read them reads them where they went, and where they were is left empty. It is one change, a leader of the kind
- * that pastes have, with an entry for every cell written and one for the block left behind.
+ * that read them reads them where they went, and where they were is left empty. It is one change, with
+ * an entry for every cell written and one for the block left behind.
  */
 import type { Today } from '../../numbers/types.ts';
 import { EVERY_CELL } from '../../read/areas.ts';
 import type { Area } from '../../read/types.ts';
 import { areaRef, cellRef, cellsIn, inArea, MAX_COL, MAX_ROW, wholeKind } from '../areas.ts';
+import { sheetOfCellsProblem } from '../checks.ts';
 import { contentAt, lookOf } from '../contents.ts';
 import { blockProblem, carryBlock } from '../features/carried.ts';
 import { formulaHidden, formulaHiddenAt } from '../features/locks.ts';
@@ -20,21 +21,14 @@ import { PLAIN } from '../looks/looks.ts';
 import { lineNow } from '../looks/sizes.ts';
 import { spillCut, spilledWithin } from '../spilledwith.ts';
 import { nextId, put, refuse, standingIn } from '../state.ts';
-import type { CellValue, EntryValue, PasteEntry, Refusal, SheetKey, StyleNeed } from '../types/entries.ts';
+import type { CellValue, EntryValue, Refusal, SheetKey, StyleNeed } from '../types/entries.ts';
 import type { RailState } from '../types/state.ts';
 import { counted, sheetRef } from '../words.ts';
 import { besideCells, joinedWithin } from './beside.ts';
 import { CellChecks } from './cellchecks.ts';
+import { allOrNothing, type LedMade, ledEntry, Members, saysNothing } from './led.ts';
 import { type CellMove, type Rewrites, rewritesFor } from './moved.ts';
-import {
-  allOrNothing,
-  joinsProblem,
-  MAX_PASTE_CELLS,
-  Members,
-  type Pasted,
-  saysNothing,
-  sheetOfCellsProblem,
-} from './paste.ts';
+import { joinsProblem, MAX_PASTE_CELLS } from './paste.ts';
 import { linesOver, linesTaken, type WholeLines } from './wholelines.ts';
 
 type MoveOptions = {
@@ -62,7 +56,7 @@ export const move = (
   top: number,
   left: number,
   options: MoveOptions = {},
-): Pasted | Refusal => rowsKept(rail, [sheet], () => moveCells(rail, sheet, src, sheet, top, left, options));
+): LedMade | Refusal => rowsKept(rail, [sheet], () => moveCells(rail, sheet, src, sheet, top, left, options));
 
 const moveAcross = (
   rail: RailState,
@@ -72,7 +66,7 @@ const moveAcross = (
   top: number,
   left: number,
   options: MoveOptions = {},
-): Pasted | Refusal =>
+): LedMade | Refusal =>
   rowsKept(rail, [srcSheet, dstSheet], () => moveCells(rail, srcSheet, src, dstSheet, top, left, options));
 
 function moveCells(
@@ -83,7 +77,7 @@ function moveCells(
   top: number,
   left: number,
   { today = null, lines: given = null, joins, between }: MoveOptions,
-): Pasted | Refusal {
+): LedMade | Refusal {
   const across = source !== target;
   const cannot = 'nothing on it can be moved';
   const early =
@@ -111,8 +105,8 @@ function moveCells(
   const sourcePart = sheetInfo(rail, source)?.part as string;
   const [leaves, takes] = lines === null ? [from, landed] : [linesOver(from, lines), linesOver(landed, lines)];
   const beside = across
-    ? (besideCells(rail, sourcePart, [leaves], leaves) ?? besideCells(rail, part, [takes], null))
-    : besideCells(rail, part, [leaves, takes], leaves);
+    ? (besideCells(rail, source, [leaves], leaves) ?? besideCells(rail, target, [takes], null))
+    : besideCells(rail, target, [leaves, takes], leaves);
   const joined = joinedWithin(rail, sourcePart, leaves);
   const block = { from: leaves, landed: takes, dr, dc, source, target, joins, between };
   const problem =
@@ -132,14 +126,8 @@ function moveCells(
   if (!rewrites.ok) return rewrites;
   const refused = gather(rail, members, cells, rewrites, today);
   if (refused !== null) return refuse(refused);
-  const leader: PasteEntry = {
-    id: group,
-    kind: 'paste',
-    sheet: target,
-    part,
-    area: landed,
-    ref: areaRef(landed),
-    how: 'move',
+  const leader = {
+    ...ledEntry(rail, group, target, landed, 'move'),
     from,
     ...(across ? { fromSheet: source } : {}),
   };

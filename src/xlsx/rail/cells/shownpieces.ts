@@ -11,7 +11,8 @@ import { withAttribute } from '../looks/looks.ts';
 import { refuse } from '../state.ts';
 import type { FormatAttribute, Refusal, SheetKey, StyleNeed } from '../types/entries.ts';
 import type { RailState } from '../types/state.ts';
-import { type Pasted, type PasteItem, paste, pasteProblem } from './paste.ts';
+import type { LedMade } from './led.ts';
+import { type PasteItem, paste, pasteProblem } from './paste.ts';
 
 type Items = readonly (readonly (PasteItem | null)[])[];
 
@@ -41,7 +42,7 @@ function formatPieces(
   pieces: readonly Area[],
   changes: readonly (readonly [string, FormatValue])[],
   words: string,
-): Pasted | Refusal {
+): LedMade | Refusal {
   for (const [attribute, to] of changes) {
     if (!validFormat(rail, attribute, to)) throw new Error(`rail: no such format: ${attribute} ${JSON.stringify(to)}`);
   }
@@ -78,7 +79,7 @@ function clearPieces(
   area: Area,
   pieces: readonly Area[],
   words: string,
-): Pasted | Refusal {
+): LedMade | Refusal {
   const { top, left, bottom, right } = area;
   const problem = pasteProblem(rail, sheet, top, left, bottom - top + 1, right - left + 1);
   if (problem) return refuse(problem);

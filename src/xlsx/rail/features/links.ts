@@ -9,12 +9,13 @@ import { linkRef, withLinks } from '../../tools/links.ts';
 import type { LinkTarget } from '../../tools/types.ts';
 import { withoutMembers } from '../../write/packagelists.ts';
 import { areaRef } from '../areas.ts';
+import { ledEntry } from '../cells/led.ts';
 import { writablePart } from '../checks.ts';
 import { frame, scanOf } from '../frame.ts';
 import { sheetInfo } from '../identity.ts';
 import { hasNow, textNow } from '../replay/replayparts.ts';
 import { inOrder, kept, keptFor, nextId, original, put, stillStanding } from '../state.ts';
-import type { EntryOf, PasteEntry, RailEntry, SheetKey } from '../types/entries.ts';
+import type { EntryOf, LedEntry, RailEntry, SheetKey } from '../types/entries.ts';
 import type { RailFeature, RailState, Replay, SheetDraft } from '../types/state.ts';
 
 type LinkEntry = EntryOf<'link'>;
@@ -115,21 +116,9 @@ export function setLink(
 }
 
 /** The leader of links taken away from cells that held nothing else to be emptied. */
-function linksChange(rail: RailState, sheet: SheetKey, area: Area, words: string): PasteEntry {
-  const part = sheetInfo(rail, sheet)?.part;
-  if (!part) throw new Error('rail: links were changed on a sheet that has no cells');
+function linksChange(rail: RailState, sheet: SheetKey, area: Area, words: string): LedEntry {
   const { top, left, bottom, right } = area;
-  const block = { top, left, bottom, right };
-  const entry = {
-    id: nextId(rail),
-    kind: 'paste',
-    sheet,
-    part,
-    area: block,
-    ref: areaRef(block),
-    how: 'unlink',
-    words,
-  } as const;
+  const entry = { ...ledEntry(rail, nextId(rail), sheet, { top, left, bottom, right }, 'unlink'), words };
   put(rail, entry);
   return entry;
 }

@@ -21,6 +21,7 @@ import { base } from '../frame.ts';
 import { isThere, sheetInfo, sheetsNow } from '../identity.ts';
 import { fileNameKey } from '../kinds.ts';
 import { nameCallers, readBeside, timesUsed } from '../namereaders.ts';
+import { objectsNow } from '../objects.ts';
 import { recalculation } from '../recalc.ts';
 import { renamesNow } from '../replay/plan.ts';
 import { hasNow, putText, textNow } from '../replay/replayparts.ts';
@@ -43,7 +44,6 @@ import type { NameNow } from '../types/questions.ts';
 import type { RailFeature, RailState, Replay } from '../types/state.ts';
 import { counted, newestFirst } from '../words.ts';
 import { printNamed } from './paper.ts';
-import { tablesOn } from './siftedrows.ts';
 
 type NameEntry = EntryOf<'name'>;
 
@@ -138,16 +138,18 @@ const namesProblem = (rail: RailState): string | null =>
     : "This workbook's list of names is stored in a way this app cannot write back exactly as it was, so its names are left as they are.");
 
 /** The table that has a name: a formula could mean either, and Excel repairs a workbook with both. */
-const tableCalled = (rail: RailState, name: string): string | null =>
+const tableInWay = (rail: RailState, name: string): string | null =>
   sheetsNow(rail)
-    .flatMap(({ part }) => (part === null ? [] : tablesOn(rail, part)))
-    .find(table => sameName(table.name, name))?.name ?? null;
+    .flatMap(({ key }) => objectsNow(rail).tablesOn(key))
+    .find(({ displayName }) => sameName(displayName, name))?.displayName ?? null;
 
 /** Why the tables of a deleted sheet cannot come back: one has a name that was given to cells since. */
-export function tablesBackProblem(rail: RailState, part: string): string | null {
-  const tables = tablesOn(rail, part);
+export function tablesBackProblem(rail: RailState, sheet: SheetKey): string | null {
+  const tables = objectsNow(rail).tablesOn(sheet);
   const taken =
-    tables.length === 0 ? null : namesNow(rail).find(one => tables.some(({ name }) => sameName(one.name, name)));
+    tables.length === 0
+      ? null
+      : namesNow(rail).find(one => tables.some(({ displayName }) => sameName(one.name, displayName)));
   return taken ? `${taken.name} is a name for cells now, and a table on the sheet has it too. ${FIRST}` : null;
 }
 
@@ -168,7 +170,7 @@ function placeProblem(rail: RailState, wanted: NamePlace, others: readonly NameN
   }));
   if (placed === null) return UNPLACED;
   const { clash } = placed;
-  const table = tableCalled(rail, wanted.name);
+  const table = tableInWay(rail, wanted.name);
   if (table) return `There is a table ${table} already, and Excel takes no name that a table has. Choose another.`;
   if (!clash) return null;
   const where = clash.scope < 0 ? 'the whole workbook' : `the sheet ${sheetInfo(rail, sheetOf(rail, clash))?.name}`;
@@ -314,7 +316,7 @@ function backProblem(rail: RailState, entry: NameEntry): string | null {
     one => one.key !== entry.key && one.scope === back.scope && sameName(one.name, back.name),
   );
   if (taken) return `There is a name ${taken.name} again now. Take that one away first, then take this back.`;
-  const table = tableCalled(rail, back.name);
+  const table = tableInWay(rail, back.name);
   if (table) return `There is a table ${table} again now, so the name ${back.name} cannot come back beside it.`;
   // Rows and columns moved since would have been refused with it in the workbook.
   const later = standing(rail, 'shift').find(({ id }) => id > entry.id);

@@ -19,17 +19,16 @@ import {
   ungroup,
 } from '../../tools/outline.ts';
 import { colsProblem } from '../../write/columns.ts';
-import { rowAt } from '../../write/place.ts';
 import { withFormatPr, withOutlinePr, withStandardHeight } from '../../write/sheetxml.ts';
 import { areaRef } from '../areas.ts';
-import { sheetOfCellsProblem } from '../cells/paste.ts';
+import { sheetOfCellsProblem } from '../checks.ts';
 import { base, scanOf } from '../frame.ts';
 import { sheetInfo } from '../identity.ts';
 import { addRun } from '../lines/placedcells.ts';
 import { sheetFormatProblem } from '../looks/formatchecks.ts';
 import { hiddenReader, type LineAxis } from '../looks/sizes.ts';
 import { recalculation } from '../recalc.ts';
-import { colNow } from '../rowsnow.ts';
+import { colNow, restChanged, rowNow } from '../rowsnow.ts';
 import { drop, inOrder, keptFor, nextId, partsWith, put, refuse, standing } from '../state.ts';
 import type { LineOutline, OutlineEntry, OutlineRun, RailResult, SheetKey } from '../types/entries.ts';
 import type { RailFeature, RailState, Replay, SheetDraft } from '../types/state.ts';
@@ -48,9 +47,8 @@ const rowLines: (rail: RailState, part: string) => OutlineLines = keptFor((rail,
   const now = rail.ask.rowsNow(rail, part);
   const scan = scanOf(rail, part);
   const lines = new Lines(row => {
-    const state = now.get(row) ?? rowAt(scan, row).row;
-    if (state === null) return stateOf(0, false, false);
-    return 'level' in state ? state : stateOf(state.outlineLevel, state.hidden, state.collapsed);
+    const { level, hidden, collapsed } = rowNow(rail, part, row);
+    return stateOf(level, hidden, collapsed);
   }, MAX_ROW);
   for (const { r, outlineLevel, collapsed } of scan.rows) {
     if ((outlineLevel > 0 || collapsed) && !now.has(r)) lines.add(r, outlineLevel, collapsed);
@@ -95,8 +93,8 @@ class Lines implements OutlineLines {
 export const linesOutline = (rail: RailState, part: string, axis: LineAxis): OutlineLines =>
   (axis === 'row' ? rowLines : colLines)(rail, part);
 
-/** Where the groups of a sheet have their summaries: after them, or before. */
-export function summariesOf(rail: RailState, part: string): { readonly below: boolean; readonly right: boolean } {
+/** Where the groups of a sheet have their totals: after them, or before. */
+export function totalsSides(rail: RailState, part: string): { readonly below: boolean; readonly right: boolean } {
   const { summaryBelow, summaryRight } = scanOf(rail, part).outline;
   const said = standing(rail, 'subtotals').findLast(one => one.part === part && one.summaryBelow !== undefined);
   return { below: said?.summaryBelow ?? summaryBelow, right: summaryRight };
@@ -110,7 +108,7 @@ export type OutlineAsked = {
   /** The lines grouped or ungrouped. */
   readonly lo?: number;
   readonly hi?: number;
-  /** The summary's line, or one in the group. */
+  /** The line of its totals, or one in the group. */
   readonly at?: number;
   /** The level to show. */
   readonly level?: number;
@@ -142,7 +140,7 @@ function outlineChange(rail: RailState, sheet: SheetKey, asked: OutlineAsked): R
     return refuse("This sheet's columns are written in a way this app does not change yet.");
   }
   const now = linesOutline(rail, part, axis);
-  const { below, right } = summariesOf(rail, part);
+  const { below, right } = totalsSides(rail, part);
   const changed = linesChanged(now, axis === 'row' ? below : right, asked);
   if (typeof changed === 'string') return refuse(changed);
   const runs = runsOf(now, changed.lines);
@@ -260,28 +258,32 @@ function colDepth(rail: RailState, part: string): number {
   return grouped.reduce((most, line) => Math.max(most, at(line).level), 0);
 }
 
-/** A sheet that has groups says how deep they go. */
-function writeDepth(rail: RailState, _replay: Replay, sheet: SheetDraft): void {
+/** A sheet that has groups says how deep they go, and one that hides the rows it does not list says that. */
+function writeLinesSaid(rail: RailState, _replay: Replay, sheet: SheetDraft): void {
   const { part } = sheet;
-  // Rows whose groups went with their totals may be deleted since.
-  if (!partsWith(rail, 'outline', 'subtotals').has(part)) return;
-  const head = findTag(sheet.around, 'sheetFormatPr');
   const changes = new Map<string, string | null>();
-  for (const [name, depth] of [
-    ['outlineLevelRow', rowDepth(rail, part)],
-    ['outlineLevelCol', colDepth(rail, part)],
-  ] as const) {
-    if (Number(head?.attrs.get(name) ?? 0) !== depth) changes.set(name, depth === 0 ? null : String(depth));
+  const restHidden = restChanged(rail, part);
+  if (restHidden !== null) changes.set('zeroHeight', restHidden ? '1' : null);
+  // Rows whose groups went with their totals may be deleted since.
+  if (partsWith(rail, 'outline', 'subtotals').has(part)) {
+    const head = findTag(sheet.around, 'sheetFormatPr');
+    for (const [name, depth] of [
+      ['outlineLevelRow', rowDepth(rail, part)],
+      ['outlineLevelCol', colDepth(rail, part)],
+    ] as const) {
+      if (Number(head?.attrs.get(name) ?? 0) !== depth) changes.set(name, depth === 0 ? null : String(depth));
+    }
   }
   if (changes.size === 0) return;
   const height = usualHeight(rail);
   const written = withFormatPr(height === null ? sheet.around : withStandardHeight(sheet.around, height), changes);
-  if (written === null) throw new Error(`rail: ${part} has groups and does not say its standard row height`);
+  if (written === null)
+    throw new Error(`rail: ${part} has groups or hides its rest, and does not say its standard row height`);
   sheet.around = written;
 }
 
-function writeSummaries(rail: RailState, _replay: Replay, sheet: SheetDraft): void {
-  const { below } = summariesOf(rail, sheet.part);
+function writeTotalsSide(rail: RailState, _replay: Replay, sheet: SheetDraft): void {
+  const { below } = totalsSides(rail, sheet.part);
   if (below === scanOf(rail, sheet.part).outline.summaryBelow) return;
   sheet.around = withOutlinePr(sheet.around, 'summaryBelow', below ? null : '0');
 }
@@ -289,16 +291,16 @@ function writeSummaries(rail: RailState, _replay: Replay, sheet: SheetDraft): vo
 export const outlineFeature: RailFeature = {
   steps: {
     touched: (rail, replay) => {
-      for (const part of partsWith(rail, 'outline')) replay.touched.add(part);
+      for (const part of partsWith(rail, 'outline', 'rows')) replay.touched.add(part);
       for (const { part, summaryBelow } of inOrder(rail, 'subtotals')) {
         if (summaryBelow !== undefined) replay.touched.add(part);
       }
     },
   },
-  sheetSteps: { outline: writeDepth, 'summary-below': writeSummaries },
+  sheetSteps: { outline: writeLinesSaid, 'summary-below': writeTotalsSide },
 };
 
 export const outlineMembers = (rail: RailState) => ({
   outlineChange: (sheet: SheetKey, asked: OutlineAsked) => outlineChange(rail, sheet, asked),
-  summariesOf: (part: string) => summariesOf(rail, part),
+  totalsSides: (part: string) => totalsSides(rail, part),
 });

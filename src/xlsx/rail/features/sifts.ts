@@ -3,20 +3,22 @@
  * sheet, or of a table, as it now stands; which rows meet it is worked out by whoever asks for it, from the cells as they
  * show.
  */
+import { lessTotalsRow } from '../../formula/tables.ts';
 import type { Area } from '../../read/types.ts';
 import { keepsBack } from '../../tools/sift.ts';
 import type { SiftColumn } from '../../tools/types.ts';
-import { areaRef, meets, sameArea } from '../areas.ts';
-import { sheetOfCellsProblem } from '../cells/paste.ts';
+import { areaRef, sameArea } from '../areas.ts';
+import { sheetOfCellsProblem } from '../checks.ts';
 import { sheetInfo } from '../identity.ts';
 import { keyOfEntry } from '../kinds.ts';
 import { linesProblem } from '../looks/sizes.ts';
+import { objectsNow } from '../objects.ts';
 import { recalculation } from '../recalc.ts';
 import { rowsNow } from '../rowsnow.ts';
 import { nextId, original, put, refuse, restore } from '../state.ts';
 import type { Accepted, Refusal, SheetKey, SiftEntry } from '../types/entries.ts';
 import type { RailState } from '../types/state.ts';
-import { lessTotals, type SiftState, shownPieces, siftNow, tablesOn } from './siftedrows.ts';
+import { type SiftState, shownPieces, siftNow } from './siftedrows.ts';
 
 type SiftWanted = {
   /** The table's part; null for the sheet's own sift. */
@@ -58,16 +60,16 @@ function siftProblem(
   rail: RailState,
   sheet: SheetKey,
   { target, area, off }: Required<Pick<SiftWanted, 'target' | 'area' | 'off'>>,
+  isThere: boolean,
 ): string | null {
   const problem = sheetOfCellsProblem(rail, sheet, 'it has no sift buttons');
   if (problem) return problem;
-  const part = sheetInfo(rail, sheet)?.part ?? '';
-  const met = target !== null || off ? undefined : tablesOn(rail, part).find(table => meets(table.area, area));
+  const met = target !== null || off ? null : objectsNow(rail).tableMet(sheet, area);
   if (met) {
     return `Those cells hold a table (${areaRef(met.area)}), which has sift buttons of its own. Choose one cell of the table, or cells beside it.`;
   }
   if (target !== null) {
-    if (!tablesOn(rail, part).some(table => table.part === target)) return 'That table is not in this workbook.';
+    if (!isThere) return 'That table is not in this workbook.';
     if (!original(rail, target).roundTrips) {
       return 'That table is stored in a way this app cannot write back exactly as it was, so its buttons are left as they are.';
     }
@@ -82,9 +84,9 @@ function sift(
   { target = null, area: asked, columns = [], hidden = new Set(), off = false }: SiftWanted,
 ): Sifted | Refusal {
   const part = sheetInfo(rail, sheet)?.part ?? '';
-  const table = target === null ? undefined : tablesOn(rail, part).find(one => one.part === target);
-  const area = table ? { ...asked, bottom: Math.min(asked.bottom, lessTotals(table).bottom) } : asked;
-  const problem = siftProblem(rail, sheet, { target, area, off }) ?? columnsProblem(columns);
+  const table = objectsNow(rail).tables.find(one => one.sheet === sheet && one.part === target);
+  const area = table ? { ...asked, bottom: Math.min(asked.bottom, lessTotalsRow(table).bottom) } : asked;
+  const problem = siftProblem(rail, sheet, { target, area, off }, table !== undefined) ?? columnsProblem(columns);
   if (problem) return refuse(problem);
 
   const now = siftNow(rail, part, target);
@@ -101,7 +103,7 @@ function sift(
     ref: areaRef(area),
     target,
     area,
-    ...(table && table.totals > 0 ? { totals: true } : {}),
+    ...(table && table.totalsRows > 0 ? { totals: true } : {}),
     off,
     columns: kept,
     head: stays ? now.head : null,
@@ -137,6 +139,6 @@ const namedBy = (now: SiftState | null, area: Area | null): Area | null =>
 export const siftsMembers = (rail: RailState) => ({
   sift: (sheet: SheetKey, wanted: SiftWanted) => sift(rail, sheet, wanted),
   siftNow: (part: string, target: string | null) => siftNow(rail, part, target),
-  tablesOn: (part: string) => tablesOn(rail, part),
+  objectsNow: () => objectsNow(rail),
   shownPieces: (sheet: SheetKey, area: Area) => shownPieces(rail, sheet, area),
 });

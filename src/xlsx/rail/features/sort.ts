@@ -4,7 +4,8 @@
  */
 import { saysTheSame } from '../../formula/plain.ts';
 import { parseFormula } from '../../formula/references.ts';
-import type { ScannedRef } from '../../formula/types.ts';
+import { bodyOf } from '../../formula/tables.ts';
+import type { ScannedRef, TableRecord } from '../../formula/types.ts';
 import { Unsupported } from '../../formula/unsupported.ts';
 import type { Today } from '../../numbers/types.ts';
 import { interpret } from '../../numbers/typing.ts';
@@ -12,23 +13,24 @@ import { areaText, bothCorners } from '../../read/areas.ts';
 import type { Area } from '../../read/types.ts';
 import { colName } from '../../read/view.ts';
 import { asNumber, sortOrder } from '../../tools/sortorder.ts';
-import type { SortNote, TablePlace } from '../../tools/types.ts';
+import type { SortNote } from '../../tools/types.ts';
 import { translateFormula } from '../../write/refshift.ts';
 import { areaRef, cellRef, meets, sameArea } from '../areas.ts';
-import { type Pasted, type PasteItem, paste, pasteProblem, sheetOfCellsProblem } from '../cells/paste.ts';
-import { pivotHolds } from '../checks.ts';
+import type { LedMade } from '../cells/led.ts';
+import { type PasteItem, paste, pasteProblem } from '../cells/paste.ts';
+import { pivotHolds, sheetOfCellsProblem } from '../checks.ts';
 import { type CellContent, contentAt, lookOf } from '../contents.ts';
 import { rowsKept, rowsSeen, todayOf } from '../frame.ts';
 import { sheetInfo } from '../identity.ts';
 import { stretchesOf } from '../lookedtexts.ts';
-import { objectsNow } from '../looks/formatchecks.ts';
+import { objectsNow } from '../objects.ts';
 import { colNow, rowNow } from '../rowsnow.ts';
 import { refuse } from '../state.ts';
 import type { EntryValue, Refusal, SheetKey, StyleNeed } from '../types/entries.ts';
 import type { RailState } from '../types/state.ts';
 import { carriedProblem, carry } from './carried.ts';
 import { formulaHidden, formulaHiddenAt } from './locks.ts';
-import { lessTotals, siftNow, tablesOn } from './siftedrows.ts';
+import { siftNow } from './siftedrows.ts';
 
 type SortKey = {
   /** The key's column as the sheet numbers it; its row, sorting across. */
@@ -52,22 +54,22 @@ const MOST_KEYS = 64;
 // ---- What is on the block besides its cells ---------------------------------------------------------------------------------
 
 /** The table that a block is all of, or all of under the headings. Its totals may be chosen with it. */
-function tableSorted(tables: readonly TablePlace[], block: Area): TablePlace | null {
-  const wholes = (table: TablePlace): readonly Area[] => {
-    const body = (area: Area): Area => ({ ...area, top: area.top + (table.header ? 1 : 0) });
-    return [table.area, body(table.area), lessTotals(table), body(lessTotals(table))];
+function tableSorted(rail: RailState, sheet: SheetKey, block: Area): TableRecord<SheetKey> | null {
+  const isWhole = (table: TableRecord<SheetKey>): boolean => {
+    const [{ area }, body] = [table, bodyOf(table)];
+    const wholes = [area, { ...area, top: body.top }, { ...area, bottom: body.bottom }, body];
+    return wholes.some(one => sameArea(one, block));
   };
-  return tables.find(table => wholes(table).some(area => sameArea(area, block))) ?? null;
+  return objectsNow(rail).tables.find(table => table.sheet === sheet && isWhole(table)) ?? null;
 }
 
 /** Why a block cannot be sorted for what is on it besides its cells, or null. `data` is what of it moves. */
-function sortBlocked(rail: RailState, part: string, block: Area, data: Area): string | null {
+function sortBlocked(rail: RailState, sheet: SheetKey, part: string, block: Area, data: Area): string | null {
   const merged = rail.ask.mergesNow(rail, part).find(area => meets(area, data));
   if (merged) return `${areaRef(merged)} is a merged area. Sorting merged cells is not built yet: separate them first.`;
-  const tables = tablesOn(rail, part);
-  const table = tables.find(({ area }) => meets(area, block));
-  return table && !tableSorted(tables, block)
-    ? `This block is part of the table "${table.name}". Sort the whole table, or cells outside it.`
+  const table = objectsNow(rail).tableMet(sheet, block);
+  return table && !tableSorted(rail, sheet, block)
+    ? `This block is part of the table "${table.displayName}". Sort the whole table, or cells outside it.`
     : null;
 }
 
@@ -76,11 +78,11 @@ function sortBlocked(rail: RailState, part: string, block: Area, data: Area): st
 function noteOf(
   rail: RailState,
   part: string,
+  table: TableRecord<SheetKey> | null,
   block: Area,
   data: Area,
   { keys, across = false, matchCase = false }: SortWanted,
 ): SortNote {
-  const table = tableSorted(tablesOn(rail, part), block);
   const sift = siftNow(rail, part, null);
   const where = table?.part ?? (sift && !sift.off && sameArea(sift.area, block) ? 'sift' : 'sheet');
   const line = ({ at }: SortKey): Area =>
@@ -118,7 +120,7 @@ const sameContent = (a: EntryValue, b: EntryValue): boolean =>
   stretchesOf(a) === stretchesOf(b);
 
 type Sorted =
-  | (Pasted & {
+  | (LedMade & {
       /** Where each row went; empty where columns were sorted. */
       readonly moved: ReadonlyMap<number, number>;
       /** The first column whose formulas went along and read other rows, which are different ones now. */
@@ -135,14 +137,14 @@ function sort(rail: RailState, sheet: SheetKey, asked: Area, wanted: SortWanted)
   const part = sheetInfo(rail, sheet)?.part as string;
   const [low, high] = across ? [asked.top, asked.bottom] : [asked.left, asked.right];
   if (keys.some(({ at }) => !(at >= low && at <= high))) return refuse('What to sort by must be inside the block.');
-  const table = tableSorted(tablesOn(rail, part), asked);
-  const block = table ? { ...asked, bottom: Math.min(asked.bottom, lessTotals(table).bottom) } : asked;
+  const table = tableSorted(rail, sheet, asked);
+  const block = table ? { ...asked, bottom: Math.min(asked.bottom, bodyOf(table).bottom) } : asked;
   const from = header ? 1 : 0;
   const data = across ? { ...block, left: block.left + from } : { ...block, top: block.top + from };
   if (data.top > data.bottom || data.left > data.right) return refuse('There is nothing under the headings to sort.');
   const blocked =
-    sortBlocked(rail, part, asked, data) ??
-    pivotProblem(rail, sheet, data) ??
+    sortBlocked(rail, sheet, part, asked, data) ??
+    pivotOrderProblem(rail, sheet, data) ??
     carriedProblem(rail, sheet, data) ??
     rail.ask.lockStops(rail, sheet, 'sort', data);
   if (blocked) return refuse(blocked);
@@ -183,7 +185,7 @@ function sort(rail: RailState, sheet: SheetKey, asked: Area, wanted: SortWanted)
     const order = sortOrder(values, keys, { matchCase });
     const hidden = (row: number, col: number): boolean => formulaHiddenAt(rail, sheet, row, col);
     const cells = placedCells(data, across, lines, order, held, hidden);
-    const sortState = noteOf(rail, part, block, data, wanted);
+    const sortState = noteOf(rail, part, table, block, data, wanted);
     const how = { how: 'sort', today, extra: { sortState, sorted: block } } as const;
     const pasted = paste(rail, sheet, data.top, data.left, cells, how);
     if (!pasted.ok) return pasted;
@@ -202,11 +204,11 @@ function sort(rail: RailState, sheet: SheetKey, asked: Area, wanted: SortWanted)
 }
 
 /** A PivotTable keeps its own order, also where its rows happen to stand in the one asked for. */
-function pivotProblem(rail: RailState, sheet: SheetKey, block: Area): string | null {
-  const pivot = objectsNow(rail).pivots.find(one => one.sheet === sheet && meets(one.area, block));
+function pivotOrderProblem(rail: RailState, sheet: SheetKey, block: Area): string | null {
+  const pivot = objectsNow(rail).pivotMet(sheet, block);
   if (!pivot) return null;
   const { area, name } = pivot;
-  return pivotHolds(cellRef(Math.max(block.top, area.top), Math.max(block.left, area.left)), name ?? '');
+  return pivotHolds(cellRef(Math.max(block.top, area.top), Math.max(block.left, area.left)), name);
 }
 
 /** Whether any formula of a column that went elsewhere reads more than its own row and cells that stay. */
@@ -232,7 +234,12 @@ function readsOthers(
 }
 
 /** The first row that a folded group hides. One that a sift hides stays where it is, as in Excel. */
-function foldedRow(rail: RailState, part: string, { top, bottom }: Area, table: TablePlace | null): number | null {
+function foldedRow(
+  rail: RailState,
+  part: string,
+  { top, bottom }: Area,
+  table: TableRecord<SheetKey> | null,
+): number | null {
   const sift = siftNow(rail, part, table?.part ?? null);
   if (sift && !sift.off && sift.columns.some(({ kind }) => kind !== 'none')) return null;
   for (let row = top; row <= bottom; row++) {

@@ -22,7 +22,7 @@ import {
 import { rowAt } from '../../write/place.ts';
 import { areaRef, oneCell } from '../areas.ts';
 import { CellChecks } from '../cells/cellchecks.ts';
-import { Members } from '../cells/paste.ts';
+import { Members } from '../cells/led.ts';
 import { lookOf } from '../contents.ts';
 import { base, scanOf } from '../frame.ts';
 import { partOfSheet, sheetInfo } from '../identity.ts';
@@ -36,7 +36,7 @@ import { drop, inOrder, keep, nextId, put, putBack, refuse } from '../state.ts';
 import type { EntryKey, EntryValue, RailEntry, Refusal, SheetKey, SubtotalsEntry } from '../types/entries.ts';
 import type { RailState } from '../types/state.ts';
 import { counted } from '../words.ts';
-import { linesOutline, runsOf, runsProblem, summariesOf } from './outline.ts';
+import { linesOutline, runsOf, runsProblem, totalsSides } from './outline.ts';
 import {
   foldsGroupOf,
   rowsAt,
@@ -143,7 +143,7 @@ export function subtotals(rail: RailState, sheet: SheetKey, asked: Area, wanted:
   const part = sheetInfo(rail, sheet)?.part as string;
   const there = totalRows(rail, sheet, asked);
   const nested = there.size > 0 && !replace;
-  const before = summariesOf(rail, part).below;
+  const before = totalsSides(rail, part).below;
   if (nested && below !== before) {
     return refuse(
       `The totals there have their summaries ${before ? 'below' : 'above'} their groups. Put new ones the same way, or replace them.`,
@@ -181,7 +181,7 @@ export function subtotals(rail: RailState, sheet: SheetKey, asked: Area, wanted:
     fill(rail, sheet, made, by, planned, heights, id);
     setLevels(rail, sheet, made, planned.levels, id);
 
-    const said = summariesOf(rail, part).below === below ? {} : { summaryBelow: below };
+    const said = totalsSides(rail, part).below === below ? {} : { summaryBelow: below };
     const how = { how: 'add', by, fn, cols, below, replace, ...said } as const;
     const entry = leaderOf(rail, sheet, part, asked, { ...how, id, made, gone: taken?.gone });
     const recalculated = settled(rail, 'So no totals are put in.');

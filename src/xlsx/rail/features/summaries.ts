@@ -3,7 +3,7 @@
  * the parts that stand behind it. A table shows what the list held when it was made, as in Excel until Refresh.
  */
 import { columnPx, type Screen } from '../../display/textwidth.ts';
-import type { TableRecord } from '../../formula/types.ts';
+import { lessTotalsRow } from '../../formula/tables.ts';
 import { textPart } from '../../read/parts.ts';
 import { parseRange } from '../../read/sheet.ts';
 import { attr, findTag, findTags, numberAttr, prefixedAttr } from '../../read/tags.ts';
@@ -22,7 +22,6 @@ import {
 } from '../../things/summaryparts.ts';
 import type { SummaryField, SummaryList, SummaryRequest, SummaryTable } from '../../things/types.ts';
 import { NO_RELATIONSHIPS, withRelationships } from '../../write/packagelists.ts';
-import { sameName } from '../../write/sheetnames.ts';
 import { PIVOT_CACHE_TYPE, PIVOT_TABLE_TYPE } from '../../write/shiftpivots.ts';
 import { MAX_COL, sameArea } from '../areas.ts';
 import { NO_SUCH_SHEET, strictProblem } from '../checks.ts';
@@ -30,15 +29,16 @@ import { standardDigit } from '../frame.ts';
 import { orderNow, sheetInfo } from '../identity.ts';
 import { CORNER, LaidSheet, stylesWithLooks, summaryOn } from '../laidsheets.ts';
 import { widthText } from '../looks/colfit.ts';
-import { objectsNow, stylesProblem } from '../looks/formatchecks.ts';
+import { stylesProblem } from '../looks/formatchecks.ts';
 import { heightLookOf } from '../looks/rowlooks.ts';
+import { objectsNow } from '../objects.ts';
 import { declarePart, relateToBook } from '../replay/packagelists.ts';
 import { relativeTo } from '../replay/plan.ts';
 import { madeOf, putText, textNow } from '../replay/replayparts.ts';
 import { relate } from '../replay/sheetrels.ts';
 import { addSheet } from '../sheets/sheetadding.ts';
 import { kept, nextId, original, put, refuse, standing, stands } from '../state.ts';
-import type { PasteEntry, Refusal, SheetKey, SummaryEntry } from '../types/entries.ts';
+import type { LedEntry, Refusal, SheetKey, SummaryEntry } from '../types/entries.ts';
 import type { RailFeature, RailState, Replay } from '../types/state.ts';
 
 // ---- What the file has ------------------------------------------------------------------------------------------------------
@@ -79,24 +79,15 @@ function freeName(rail: RailState): string {
 
 // ---- Its list ---------------------------------------------------------------------------------------------------------------
 
-/** All of a table but its totals. */
-const recordsOf = ({ area, totalsRows }: TableRecord<SheetKey>): Area => ({
-  ...area,
-  bottom: area.bottom - totalsRows,
-});
-
-const tableOver = (rail: RailState, sheet: SheetKey, area: Area): string | null =>
-  objectsNow(rail).tables.find(one => one.sheet === sheet && one.headerRows === 1 && sameArea(recordsOf(one), area))
+const tableOf = (rail: RailState, sheet: SheetKey, area: Area): string | null =>
+  objectsNow(rail).tables.find(one => one.sheet === sheet && one.headerRows === 1 && sameArea(lessTotalsRow(one), area))
     ?.displayName ?? null;
-
-/** A table by its name, whatever its capitals. */
-export const tableNamed = (rail: RailState, name: string): TableRecord<SheetKey> | undefined =>
-  objectsNow(rail).tables.find(one => sameName(one.displayName, name));
 
 /** The cells that a table is made of, with the headings, as they stand now; null where there are none any more. */
 export function listNow(rail: RailState, { table, ref }: Pick<SummaryList, 'table' | 'ref'>): Area | null {
-  const named = table === null ? null : tableNamed(rail, table);
-  return named ? recordsOf(named) : named === null ? parseRange(ref) : null;
+  if (table === null) return parseRange(ref);
+  const named = objectsNow(rail).tableNamed(table);
+  return named && lessTotalsRow(named);
 }
 
 // ---- Making one -------------------------------------------------------------------------------------------------------------
@@ -139,7 +130,7 @@ function putSummary(
   const { part } = entry;
   rail.originals.set(part, new LaidSheet(rail, part, original(rail, part).text));
 
-  const leader: PasteEntry = { id: nextId(rail), kind: 'paste', sheet, part: info.part, area, ref, how: 'summary' };
+  const leader: LedEntry = { id: nextId(rail), kind: 'led', sheet, part: info.part, area, ref, how: 'summary' };
   const numbers = [...pivotCachesOfFile(rail), ...standing(rail, 'summary').map(one => one.cache)];
   const name = freeName(rail);
   put(rail, leader);
@@ -151,7 +142,7 @@ function putSummary(
     part,
     ref,
     group: leader.id,
-    list: { sheet, name: info.name, ref, table: tableOver(rail, sheet, area), fields },
+    list: { sheet, name: info.name, ref, table: tableOf(rail, sheet, area), fields },
     ...{ layout, laid },
     origin: { kind: 'made', laid, widths, looks: [...looks] },
     corner: CORNER,
@@ -295,7 +286,7 @@ export const summariesFeature: RailFeature = {
       const made = standing(rail, 'summary').find(entry => entry.list.sheet === sheet);
       if (!made) return null;
       const [on, own] = [sheetInfo(rail, made.sheet)?.name, sheetInfo(rail, sheet)?.name];
-      return `The summary table on "${on}" is made of a list on "${own}". Take the table back first, then take this back.`;
+      return `The PivotTable on "${on}" is made of a list on "${own}". Take the table back first, then take this back.`;
     },
   },
   steps: {

@@ -6,9 +6,9 @@
 import type { Area } from '../../read/types.ts';
 import { typesWith } from '../../write/packagelists.ts';
 import { BAG_PART, BAG_REL, BAG_TYPE, FIRST_BAGS, tickComplements } from '../../write/ticks.ts';
-import { areaRef, blockOf, cellsIn, eachCellOf, wholeKind } from '../areas.ts';
+import { blockOf, cellsIn, eachCellOf, wholeKind } from '../areas.ts';
 import { CellChecks } from '../cells/cellchecks.ts';
-import { allOrNothing, Members, type Pasted } from '../cells/paste.ts';
+import { allOrNothing, type LedMade, ledEntry, Members } from '../cells/led.ts';
 import { NO_SUCH_SHEET } from '../checks.ts';
 import { contentAt } from '../contents.ts';
 import { sheetInfo } from '../identity.ts';
@@ -19,7 +19,7 @@ import { relateToBook } from '../replay/packagelists.ts';
 import { CONTENT_TYPES } from '../replay/plan.ts';
 import { putText, textNow } from '../replay/replayparts.ts';
 import { keep, kept, nextId, original, putBack, readOnlyProblem, refuse } from '../state.ts';
-import type { CellValue, PasteEntry, Refusal, SheetKey } from '../types/entries.ts';
+import type { CellValue, Refusal, SheetKey } from '../types/entries.ts';
 import type { RailFeature, RailState, Replay } from '../types/state.ts';
 import { counted } from '../words.ts';
 
@@ -70,7 +70,7 @@ const FALSE: CellValue = { kind: 'b', v: false };
 const MOST_TICKS = 10_000;
 
 /** Puts them on the cells of a block, or of the pieces of it that show. */
-function ticks(rail: RailState, sheet: SheetKey, block: Area, shown: readonly Area[] = [block]): Pasted | Refusal {
+function ticks(rail: RailState, sheet: SheetKey, block: Area, shown: readonly Area[] = [block]): LedMade | Refusal {
   const problem = ticksProblem(rail);
   if (problem) return refuse(problem);
   const area = blockOf(block);
@@ -90,7 +90,7 @@ function ticks(rail: RailState, sheet: SheetKey, block: Area, shown: readonly Ar
   let stands = false;
   try {
     const id = nextId(rail);
-    const leader: PasteEntry = { id, kind: 'paste', sheet, part, area, ref: areaRef(area), how: 'ticks' };
+    const leader = ledEntry(rail, id, sheet, area, 'ticks');
     const formatted: Area[] = [];
     for (const piece of pieces) {
       const made = formatWith(rail, sheet, piece, 'tick', true, { group: id });

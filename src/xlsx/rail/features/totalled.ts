@@ -4,17 +4,18 @@ import { keepsBack } from '../../tools/sift.ts';
 import { isTotal } from '../../tools/subtotals.ts';
 import { type FormulaAt, totalsAmong } from '../../tools/totalrows.ts';
 import { areaRef, inArea, meets } from '../areas.ts';
-import { sheetOfCellsProblem } from '../cells/paste.ts';
+import { sheetOfCellsProblem } from '../checks.ts';
 import { contentAt } from '../contents.ts';
 import { formulasOf, runOf } from '../formularuns.ts';
 import { calcSheetName, partOfSheet, sheetInfo } from '../identity.ts';
 import { shiftCheck } from '../lines/lines.ts';
 import { stylesProblem } from '../looks/formatchecks.ts';
+import { objectsNow } from '../objects.ts';
 import { formulasTyped, standing } from '../state.ts';
 import type { LineChange, RailEntry, SheetKey, SubtotalsEntry } from '../types/entries.ts';
 import type { RailState } from '../types/state.ts';
 import { noRowHeight } from './outline.ts';
-import { siftNow, tablesOn } from './siftedrows.ts';
+import { siftNow } from './siftedrows.ts';
 
 // ---- The totals there ---------------------------------------------------------------------------------------------------------
 
@@ -99,9 +100,9 @@ export function subtotalsProblem(
   if (height) return height;
   if (list.bottom <= list.top) return 'A list needs a row of headings and rows under it.';
   if (by !== null && !(by >= list.left && by <= list.right)) return 'The column to group by must be in the list.';
-  const table = tablesOn(rail, part).find(({ area }) => meets(area, list));
+  const table = objectsNow(rail).tableMet(sheet, list);
   if (table) {
-    return `This list is part of the table "${table.name}", and Excel does not total a table's groups. Make it a plain block of cells in Excel first.`;
+    return `This list is part of the table "${table.displayName}", and Excel does not total a table's groups. Make it a plain block of cells in Excel first.`;
   }
   const joined = rail.ask.mergesNow(rail, part).find(area => meets(area, list));
   if (joined) return `${areaRef(joined)} is a merged area. Totalling a list with one is not built yet.`;

@@ -7,7 +7,7 @@ import { lastLine, moveArea, shiftFormula } from '../../write/refshift.ts';
 import { ownOrNaming } from '../../write/shiftgate.ts';
 import { areaRef } from '../areas.ts';
 import { CellChecks } from '../cells/cellchecks.ts';
-import { Members } from '../cells/paste.ts';
+import { Members } from '../cells/led.ts';
 import { contentAt, lookOf } from '../contents.ts';
 import { targetOf } from '../identity.ts';
 import type { EntryValue, LineChange, SheetKey, ShiftEntry, StyleNeed } from '../types/entries.ts';

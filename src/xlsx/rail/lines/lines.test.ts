@@ -362,7 +362,7 @@ test('a table is known where rows and columns have moved it', () => {
   const one = tabled({ A1: 'Name', A2: 1, A3: 20, A4: 300 }, { A1: ['=SUM(T[Name])', 321] }, 'ref="A1:A4"', 'A1:A4');
   assert.equal(why(one.shiftLines(0, rows(1, 3))), null);
   const part = 'xl/worksheets/sheet1.xml';
-  assert.deepEqual(one.tablesOn(part)[0]?.area, { top: 4, left: 1, bottom: 7, right: 1 });
+  assert.deepEqual(one.objectsNow().tablesOn(0)[0]?.area, { top: 4, left: 1, bottom: 7, right: 1 });
   // It grows and shrinks with the rows in its middle, and so does what reads it by name.
   const total = () => cellsOfPart(one, 'xl/worksheets/sheet2.xml');
   assert.equal(why(one.shiftLines(0, rows(6, 1))), null);

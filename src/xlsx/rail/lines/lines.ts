@@ -408,13 +408,13 @@ function afterLines(near: Entries, beyond: Entries, meets: Meets, change: LineCh
   for (const [at, was] of near) {
     const now = movedEntry(was, meets, found);
     if (now !== was) changed.set(at, { was, now });
-    leaderGoes ||= now === null && was.kind === 'paste';
+    leaderGoes ||= now === null && was.kind === 'led';
   }
   // Any of the others may be a member.
   if (leaderGoes) for (const [, entry] of beyond) movedEntry(entry, meets, found);
   // A change of several entries stays on the list for as long as anything of it is left.
   for (const [at, { was, now }] of changed) {
-    if (now !== null || was.kind !== 'paste' || !found.leaders.has(was.id)) continue;
+    if (now !== null || was.kind !== 'led' || !found.leaders.has(was.id)) continue;
     const area = areaOrNext(was.area, change);
     changed.set(at, { was, now: { ...was, area, ref: areaRef(area) } });
   }

@@ -28,12 +28,12 @@ import type {
   ColsEntry,
   EntryOf,
   EntryValue,
+  LedEntry,
   LineChange,
   LineOutline,
   LinesMoved,
   OutlineEntry,
   OutlineRun,
-  PasteEntry,
   Placed,
   RailEntry,
   RowsEntry,
@@ -292,10 +292,10 @@ export const merge: Placed<EntryOf<'merge'>> = {
 export const unmerge = joined<EntryOf<'unmerge'>>();
 
 /** The leader of a change. What it wrote is its members'. */
-export const paste: Placed<PasteEntry> = {
+export const led: Placed<LedEntry> = {
   areas: ({ area, from, fromSheet }) => [area, ...(typeof from === 'object' && fromSheet === undefined ? [from] : [])],
   moved: (entry, lines) => {
-    const now = pasteFrom(entry, lines);
+    const now = ledFrom(entry, lines);
     if (!lines.here) return now;
     const { change } = lines;
     const area = areaAfter(now.area, change);
@@ -324,7 +324,7 @@ const noteOnCopy = (note: SortNote, { partOf }: SheetCopied): SortNote =>
   note.where === 'sheet' || note.where === 'sift' ? note : { ...note, where: partOf(note.where) };
 
 /** A move of cells knows where they came from, for as long as that is there. */
-function pasteFrom(entry: PasteEntry, { sheet, change }: LinesMoved): PasteEntry {
+function ledFrom(entry: LedEntry, { sheet, change }: LinesMoved): LedEntry {
   if (typeof entry.from !== 'object' || (entry.fromSheet ?? entry.sheet) !== sheet) return entry;
   const now = moveArea(entry.from, change);
   if (now && sameArea(now, entry.from)) return entry;
@@ -332,7 +332,7 @@ function pasteFrom(entry: PasteEntry, { sheet, change }: LinesMoved): PasteEntry
   return now ? { ...rest, from: now } : rest;
 }
 
-type SortNote = NonNullable<PasteEntry['sortState']>;
+type SortNote = NonNullable<LedEntry['sortState']>;
 
 /** A sort's note with every block it names moved as references move; null where one of them is gone, as in the file's own. */
 function noteAfter(note: SortNote, change: LineChange): SortNote | null {
@@ -374,7 +374,9 @@ export const heights: Placed<RowsEntry> = {
   moved: (entry, { here, change }) => {
     if (!here || change.axis !== 'row') return entry;
     // A row put in takes the height of the one above it, but is never hidden like it.
-    const now = (entry.hidden === undefined ? growArea : moveArea)(rows(entry.top, entry.bottom), change);
+    const moved = (entry.hidden === undefined ? growArea : moveArea)(rows(entry.top, entry.bottom), change);
+    // What hides the sheet's rest hides the rows that come in at its end.
+    const now = moved && entry.hidden !== undefined && entry.bottom === MAX_ROW ? { ...moved, bottom: MAX_ROW } : moved;
     if (now === null || (now.top === entry.top && now.bottom === entry.bottom)) return now && entry;
     return { ...entry, top: now.top, bottom: now.bottom, ref: areaRef(now) };
   },

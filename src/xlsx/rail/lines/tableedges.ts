@@ -4,39 +4,33 @@
  * them.
  */
 import { parseFormula } from '../../formula/references.ts';
+import { bodyOf } from '../../formula/tables.ts';
 import type { FormulaScan } from '../../formula/types.ts';
 import { areaText } from '../../read/areas.ts';
 import type { Area, CellPlace } from '../../read/types.ts';
-import type { TablePlace } from '../../tools/types.ts';
 import { ownOrNaming } from '../../write/shiftgate.ts';
 import { startUpper } from '../../write/shiftwords.ts';
 import { cellRef, sameArea } from '../areas.ts';
-import { lessTotals, tablesOn } from '../features/siftedrows.ts';
 import { asInFile, formulasOf } from '../formularuns.ts';
 import { sheetsNow, targetOf } from '../identity.ts';
 import { HOLDERS, looseFormulas, ruleFormulas } from '../looseformulas.ts';
+import { objectsNow } from '../objects.ts';
 import { formulasTyped, inOrder } from '../state.ts';
 import type { LineChange, SheetKey } from '../types/entries.ts';
 import type { RailState } from '../types/state.ts';
 import { sheetRef } from '../words.ts';
 
-/** A table's rows between its headings and its totals. */
-const bodyOf = (table: TablePlace): Area => {
-  const body = lessTotals(table);
-  return { ...body, top: body.top + (table.header ? 1 : 0) };
-};
-
 /** Why rows cannot be put in at the end of a table's rows, or at their head, or null. */
 export function atEdgeProblem(rail: RailState, key: SheetKey, { axis, at, insert }: LineChange): string | null {
   if (axis !== 'row' || !insert) return null;
-  for (const table of tablesOn(rail, targetOf(rail, key).part)) {
+  for (const table of objectsNow(rail).tablesOn(key)) {
     const body = bodyOf(table);
-    const isLast = table.totals > 0 && body.bottom + 1 === at;
-    const isFirst = table.header && body.top === at && body.bottom > body.top;
+    const isLast = table.totalsRows > 0 && body.bottom + 1 === at;
+    const isFirst = table.headerRows > 0 && body.top === at && body.bottom > body.top;
     const reader = isLast || isFirst ? readerOf(rail, key, body, isLast) : null;
     if (reader === null) continue;
     const [where, instead] = isLast ? ['right above its totals', 'up'] : ['right under its headings', 'down'];
-    return `The table "${table.name}" is in the way (${areaText(table.area)}). ${startUpper(reader)} reads its rows by their cells, and rows ${where} would be left out. Insert them further ${instead}.`;
+    return `The table "${table.displayName}" is in the way (${areaText(table.area)}). ${startUpper(reader)} reads its rows by their cells, and rows ${where} would be left out. Insert them further ${instead}.`;
   }
   return null;
 }

@@ -14,15 +14,7 @@ import { sheetInfo } from '../identity.ts';
 import { keyOfEntry, placeKey } from '../kinds.ts';
 import { runAt } from '../runs.ts';
 import { drop, inOrder, keep, nextId, put, putAway, putBack, refuse, standing } from '../state.ts';
-import type {
-  BackEntry,
-  Block,
-  FormatAttribute,
-  FormatEntry,
-  PasteEntry,
-  Refusal,
-  SheetKey,
-} from '../types/entries.ts';
+import type { BackEntry, Block, FormatAttribute, FormatEntry, LedEntry, Refusal, SheetKey } from '../types/entries.ts';
 import type { Styled } from '../types/questions.ts';
 import type { RailState } from '../types/state.ts';
 import { counted } from '../words.ts';
@@ -331,7 +323,7 @@ function wholeDiffers(
 
 type FormattedMany = {
   readonly ok: true;
-  readonly entry: PasteEntry | null;
+  readonly entry: LedEntry | null;
   readonly area: Area;
 };
 
@@ -353,7 +345,7 @@ function formatMany(
     for (const code of rail.codesMade.keys()) if (!codes.has(code)) rail.codesMade.delete(code);
   };
   const id = nextId(rail);
-  const leader: PasteEntry = { id, kind: 'paste', sheet, part, area, ref: areaRef(area), how: 'looks' };
+  const leader: LedEntry = { id, kind: 'led', sheet, part, area, ref: areaRef(area), how: 'looks' };
   put(rail, leader);
   let made = 0;
   for (const [attribute, to] of changes) {
@@ -371,7 +363,7 @@ function formatMany(
     if (answer.entry) made++;
   }
   if (made > 0) return { ok: true, entry: leader, area };
-  drop(rail, `p:${id}`);
+  drop(rail, keyOfEntry(leader));
   return { ok: true, entry: null, area };
 }
 

@@ -9,20 +9,21 @@ import { contentAt, lookOf } from '../contents.ts';
 import { olderBlocks, scanOf } from '../frame.ts';
 import { sheetInfo } from '../identity.ts';
 import { placeKey } from '../kinds.ts';
+import { objectsNow } from '../objects.ts';
 import { recalculation } from '../recalc.ts';
 import { keep, keptFor, nextId, put, putBack, refuse, standing } from '../state.ts';
 import type {
   Accepted,
   EntryKey,
+  LedEntry,
   MergeEntry,
-  PasteEntry,
   Refusal,
   SheetKey,
   UnmergeEntry,
   ValueEntry,
 } from '../types/entries.ts';
 import type { RailState } from '../types/state.ts';
-import { checkFormat, objectsNow, sheetFormatProblem } from './formatchecks.ts';
+import { checkFormat, sheetFormatProblem } from './formatchecks.ts';
 import { heightsProblem } from './rowfit.ts';
 
 // ---- The joined areas now -----------------------------------------------------------------------------------------------
@@ -178,7 +179,7 @@ export function join(
   const group = nextId(rail);
   const ref = areaRef(area);
   const how = across ? 'join-across' : centre ? 'join-centre' : 'join';
-  const leader: PasteEntry = { id: group, kind: 'paste', sheet, part, area, ref, how };
+  const leader: LedEntry = { id: group, kind: 'led', sheet, part, area, ref, how };
   put(rail, leader);
   const common = { sheet, part, group } as const;
   for (const one of areas) {
@@ -211,7 +212,7 @@ export const NOT_A_BLOCK = 'That is not a block of cells on this sheet.';
 
 /** A file with cells joined in a table, or in what an array formula fills, is one that Excel repairs. */
 export function joinProblem(rail: RailState, sheet: SheetKey, area: Area): string | null {
-  const table = objectsNow(rail).tables.find(one => one.sheet === sheet && meets(one.area, area));
+  const table = objectsNow(rail).tableMet(sheet, area);
   if (table) return `That takes in the table "${table.displayName}". Excel does not join cells in a table.`;
   const block = olderBlocks(rail, sheetInfo(rail, sheet)?.part as string).find(one => meets(one.area, area));
   if (!block) return null;

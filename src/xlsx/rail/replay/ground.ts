@@ -14,6 +14,7 @@ import { firstNot } from '../../read/ordered.ts';
 import type { Area, CellPlace } from '../../read/types.ts';
 import { NumbersPut } from '../../write/numberrows.ts';
 import { letRowsGo } from '../../write/place.ts';
+import { hidesRest } from '../../write/rowheads.ts';
 import { alike, rowsWritten, saidOver } from '../../write/sheet.ts';
 import type { ReplayEdit, RestyledRow, RowAttributes, WrittenRows, WrittenValue } from '../../write/types.ts';
 import { areaRef } from '../areas.ts';
@@ -26,6 +27,7 @@ import { cellsInRow, differentRows, type StyledRow, type StyledRows } from '../l
 import { formatsNow, lookAsFiled, type TypedCells } from '../looks/styled.ts';
 import { colOf, rowOf } from '../plainvalues.ts';
 import { typedAnswers } from '../recalc.ts';
+import { asListed } from '../rowsnow.ts';
 import { formulaTyped, hasFormulas, kept, lastMade, layersOf, partsWith } from '../state.ts';
 import type { FormulaText, PlaceKey, StyleNeed, ValueEntry } from '../types/entries.ts';
 import type { ClearedCell, Styled, StyledCell } from '../types/questions.ts';
@@ -240,15 +242,19 @@ export function groundOf(rail: RailState, replay: Replay, part: string, here: Ce
   const said = replay.lines.get(part)?.rowAttrs ?? NOTHING_SAID;
   const attrs = said.size < MANY.written ? NOTHING_SAID : said;
   const count = countOf(here) + countAhead(here.filled) + attrs.size;
-  if (count < MANY.written || partsWith(rail, 'unmerge').has(part)) {
+  const { text, scan: listed } = here.settled ?? { text: base(rail, part), scan: scanOf(rail, part) };
+  const scan = asListed(rail, part, listed);
+  // What answers fill is written in rows that say nothing of themselves.
+  const isFilled = here.filled.length > 0 && hidesRest(scan);
+  if (count < MANY.written || isFilled || partsWith(rail, 'unmerge').has(part)) {
     letRowsGo(rowsMemo(rail, part));
     return null;
   }
   const grounds = groundsKept(rail);
-  const { text, scan } = here.settled ?? { text: base(rail, part), scan: scanOf(rail, part) };
   const last = grounds.get(part) ?? [];
   const known = last.find(ground => ground.base === text) ?? last[0];
-  if (known?.base === text && saidOver(known, said) !== null && holds(rail, replay, part, known, here)) {
+  const isListed = known?.base === text && hidesRest(known.scan) === hidesRest(scan);
+  if (isListed && saidOver(known, said) !== null && holds(rail, replay, part, known, here)) {
     grounds.set(part, lastMade(known, last));
     return known;
   }

@@ -3,6 +3,7 @@
  * deletes: taking that back puts it back. What stands elsewhere and reads the sheet refuses the deletion.
  */
 
+import { objectsOf } from '../../formula/tables.ts';
 import { partText } from '../../read/parts.ts';
 import { attr, findTag, findTags } from '../../read/tags.ts';
 import { contentTypesOf, partsBehind, readRels } from '../../read/workbook.ts';
@@ -10,8 +11,8 @@ import { shapesIn } from '../../tools/notes.ts';
 import { sameName } from '../../write/sheetnames.ts';
 import { besideWords } from '../../write/shiftbeside.ts';
 import { startUpper } from '../../write/shiftgate.ts';
-import { CHART_TYPE, sheetParts, TABLE_TYPE } from '../../write/shiftparts.ts';
-import { PIVOT_CACHE_TYPE, pivotOfChart, pivotTableIn } from '../../write/shiftpivots.ts';
+import { CHART_TYPE, TABLE_TYPE } from '../../write/shiftparts.ts';
+import { PIVOT_CACHE_TYPE, pivotOfChart } from '../../write/shiftpivots.ts';
 import { NO_SUCH_SHEET } from '../checks.ts';
 import { putNamesMoved } from '../features/names.ts';
 import { orderNow, sheetInfo, sheetsNow } from '../identity.ts';
@@ -177,8 +178,8 @@ function besideProblem(rail: RailState, part: string, name: string): string | nu
 /** What works with a PivotTable of the sheet from elsewhere, in words: a slicer, a timeline, a chart. */
 function slicerOf({ book }: RailState, part: string): string | null {
   const { pkg, sheets } = book;
-  const own = sheetParts(pkg, part).pivots.flatMap(table => pivotTableIn(partText(pkg, table))?.name ?? []);
   const sheet = sheets.find(one => one.part === part);
+  const own = sheet ? objectsOf({ pkg, sheets: [sheet] }).pivots : [];
   if (own.length === 0 || !sheet) return null;
   const beside = partsBehind(pkg, [part]);
   const typeOf = contentTypesOf(pkg);
@@ -189,7 +190,7 @@ function slicerOf({ book }: RailState, part: string): string | null {
       if (tied) return one.startsWith('xl/slicer') ? 'A slicer' : 'A timeline';
     }
     const drawn = typeOf(one) === CHART_TYPE ? pivotOfChart(partText(pkg, one)) : null;
-    if (drawn !== null && own.some(name => sameName(drawn, `${sheet.name}!${name}`))) return 'A chart';
+    if (drawn !== null && own.some(({ name }) => sameName(drawn, `${sheet.name}!${name}`))) return 'A chart';
   }
   return null;
 }

@@ -334,7 +334,7 @@ test('a sheet stays while a formula, a rule or a name made here reads a table on
   const rail = railOf({ One: sheet(), Two: sheet() }, TABLED);
   const copied = rail.copySheet(1, null);
   assert.ok(copied.ok);
-  const name = rail.tablesOn(rail.sheetInfo(copied.key)!.part!)[0]?.name;
+  const name = rail.objectsNow().tablesOn(copied.key)[0]?.displayName;
   assert.ok(rail.paste(0, 1, 1, [[{ value: { kind: 'f', text: `COUNT(${name})` } }]], { how: 'all' }).ok);
   assert.match(String(why(rail.deleteSheet(copied.key))), /^The formula typed in One!A1 reads "Two \(2\)"/);
 });

@@ -79,8 +79,7 @@ export const sheetsFeature: RailFeature = {
       if (!reader) return null;
       return `${reader.words} reads "${info?.name ?? entry.name}". ${reader.first.replace(/\.$/, ', then take this back.')}`;
     },
-    'sheet-delete': (rail, entry) =>
-      (entry.part === null ? null : tablesBackProblem(rail, entry.part)) ?? listsBackProblem(rail, entry),
+    'sheet-delete': (rail, entry) => tablesBackProblem(rail, entry.sheet) ?? listsBackProblem(rail, entry),
   },
 };
 

@@ -4,9 +4,10 @@
 
 import type { LayeredList } from '../../calc/layeredlist.ts';
 import type { CalcResult, RowsOverlay, SheetCell } from '../../calc/types.ts';
+import type { SheetObjects } from '../../formula/types.ts';
 import type { Today } from '../../numbers/types.ts';
 import type { Area, CellPlace, RichError, SheetKey } from '../../read/types.ts';
-import type { BookLock, CellRule, LinkTarget, NameElement, TablePlace } from '../../tools/types.ts';
+import type { BookLock, CellRule, LinkTarget, NameElement } from '../../tools/types.ts';
 import type { CellValue, OutlineColumn, ShownColumn, StyleNeed } from '../../write/types.ts';
 import type { PastedCells } from '../cells/paste.ts';
 import type {
@@ -225,7 +226,7 @@ export type Questions = {
   // Rows and columns.
   /** Null when no entry hides, shows or sifts a row. */
   rowsOverlay(rail: RailState): RowsNow | null;
-  siftedBlocks(rail: RailState, part: string, now: boolean, textOf: (part: string) => string): readonly unknown[];
+  siftedBlocks(rail: RailState, sheet: SheetKey, now: boolean, textOf: (part: string) => string): readonly unknown[];
   rowsNow(rail: RailState, part: string): ReadonlyMap<number, RowState>;
   autoRows(rail: RailState, part: string): ReadonlyMap<number, AutoRow>;
   /** Whether Excel would fit a row again to a height that cannot be worked out. */
@@ -233,9 +234,7 @@ export type Questions = {
   colsNow(rail: RailState, part: string): ColumnsNow;
   /** The width at which a column is written that gets an element only for its format or group. */
   defaultWidthOf(rail: RailState, part: string): number;
-  tablesOn(rail: RailState, part: string): readonly TablePlace[];
-  /** Where the sheet's PivotTables stand, those made here among them. */
-  pivotsOn(rail: RailState, sheet: SheetKey): readonly Area[];
+  objectsNow(rail: RailState): SheetObjects<SheetKey>;
 
   /** The frame that the standing row and column changes make of the workbook as it was opened. */
   shiftedFrame(rail: RailState, opened: OpenedGround): ShiftedFrame;

@@ -179,7 +179,7 @@ const lessSifted =
 /** The tables that a sift or a sort stands on, with the sheets of these that still stand. */
 function tablesWritten({ rail, gone }: BookCheck): readonly (readonly [part: string, sheet: string])[] {
   const sifted = standing(rail, 'sift').map(({ part, target }) => [target, part] as const);
-  const sorted = standing(rail, 'paste').map(({ part, sortState }) => [sortState?.where ?? null, part] as const);
+  const sorted = standing(rail, 'led').map(({ part, sortState }) => [sortState?.where ?? null, part] as const);
   const tables = new Map<string, readonly [part: string, sheet: string]>();
   for (const [table, sheet] of [...sifted, ...sorted]) {
     const isTable = table !== null && table !== 'sheet' && table !== 'sift';

@@ -228,7 +228,7 @@ test("the list's sheet keeps its name in the cache, and does not go while the ta
   assert.ok(rail.renameSheet(added.key, 'Sold').ok);
   assert.equal(rail.undoOrWhy(changes(rail)[0]!.id), null);
   const [, , add, rename] = changes(rail);
-  assert.match(rail.undoProblem(add!.id) ?? '', /^The summary table on "Sheet4" is made of a list on "Sheet2"/);
+  assert.match(rail.undoProblem(add!.id) ?? '', /^The PivotTable on "Sheet4" is made of a list on "Sheet2"/);
   assert.equal(rail.undoOrWhy(rename!.id), null);
   assert.match(rail.parts().get('xl/pivotCache/pivotCacheDefinition1.xml')!.text(), /sheet="Sheet1"/);
   savedBook(rail, original, 'the former name');

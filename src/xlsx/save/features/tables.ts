@@ -55,7 +55,7 @@ const less =
 
 /** What is wrong with the columns of a table in the new file. */
 function columnProblems({ rail, map }: BookCheck, table: TableEntry, text: string): readonly string[] {
-  const { target, sheet, area, columns, header } = table;
+  const { target, sheet, area, columns, headerRows } = table;
   if (columns.length === 0) return [];
   const tags = findTags(text, 'tableColumn');
   const names = tags.map(tag => wordsAttr(tag, 'name') ?? '');
@@ -69,7 +69,7 @@ function columnProblems({ rail, map }: BookCheck, table: TableEntry, text: strin
   return columns.flatMap(column => {
     const tag = tags[column.at]!;
     const { shown } = contentAt(rail, sheet, area.top, area.left + column.at);
-    const isSaid = !header || (shown.kind === 's' && shown.v === names[column.at]);
+    const isSaid = headerRows === 0 || (shown.kind === 's' && shown.v === names[column.at]);
     const isNamed = column.name === undefined || (names[column.at] === column.name && isSaid);
     const says = (['formula', 'totals'] as const).every(what => {
       const wanted = column[what];

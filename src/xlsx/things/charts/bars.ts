@@ -46,7 +46,7 @@ export function drawBars(
       return value === null ? [] : [{ i, value, box: boxOf(j, i, value), fill: fillOf(i), look }];
     });
     for (const { box, fill, look } of toldApart(bars, onSide)) {
-      if (depth !== null && fill !== null) drawBack(canvas, box, fill, depth);
+      if (depth !== null && fill !== null) drawBack(canvas, box, fill, look.shades, depth);
       canvas.rect(box, fill, { stroke: lineColour(look), sw: lineWidth(look, 0.75) }, look);
     }
     plot.points.push(() => bars.map(({ i, box, fill }) => ({ series: number + j, i, box, fill })));

@@ -1,9 +1,10 @@
 /** Columns and bars with depth: their fronts stand as flat ones do, and all else lies behind them, to the right and above. */
 import { blend } from '../../read/looks.ts';
+import type { Shades } from '../../read/types.ts';
 import { type Canvas, type Place, pathThrough } from './canvas.ts';
 import { isStacked } from './plot.ts';
 import { within } from './scale.ts';
-import type { Box, GroupNow } from './types.ts';
+import type { Box, ChartEffects, GroupNow } from './types.ts';
 
 /** How far the back of the plot lies from its front, and which shares of that a bar's front and back stand at. */
 export type Depth = {
@@ -46,11 +47,16 @@ export const behind = ([x, y]: Place, { across, up }: Depth, share = 1): Place =
 const LIT = { top: 0.75, side: 0.62 };
 
 /** The top and the side of a bar, whose front is drawn after them. */
-export function drawBack(canvas: Canvas, { x, y, w, h }: Box, fill: string, depth: Depth): void {
-  const face = (from: Place, to: Place, lit: number): void => {
+export function drawBack(canvas: Canvas, { x, y, w, h }: Box, fill: string, shades: Shades | undefined, depth: Depth) {
+  const dark = (colour: string, lit: number): string => blend(colour.slice(0, 7), '#000000', lit) + colour.slice(7);
+  const face = (from: Place, to: Place, colour: string, effects: ChartEffects = {}): void => {
     const back = [to, from].map(place => behind(place, depth, depth.to - depth.from));
-    canvas.path(pathThrough([from, to, ...back], true), blend(fill.slice(0, 7), '#000000', lit) + fill.slice(7));
+    canvas.path(pathThrough([from, to, ...back], true), colour, undefined, effects);
   };
-  face([x, y], [x + w, y], LIT.top);
-  face([x + w, y], [x + w, y + h], LIT.side);
+  // A front that runs from colour to colour goes on over its edges.
+  const goesUp = typeof shades?.to === 'number' && shades.to > 180;
+  const above = shades?.stops.at(goesUp ? -1 : 0)?.[1] ?? fill;
+  const run = shades && { ...shades, stops: shades.stops.map(([at, one]) => [at, dark(one, LIT.side)] as const) };
+  face([x, y], [x + w, y], dark(above, LIT.top));
+  face([x + w, y], [x + w, y + h], dark(fill, LIT.side), run && { shades: run });
 }

@@ -142,7 +142,7 @@ function titleOf({ text, theme }: Reading, title: Region, base: ChartTextLook): 
   };
 }
 
-/** One line a paragraph. */
+/** One line a paragraph; empty ones after the last words take no room. */
 function titleWords(text: string, words: Region): string | null {
   const rich = childOf(text, words, 'rich');
   if (rich !== null) {
@@ -152,7 +152,8 @@ function titleWords(text: string, words: Region): string | null {
           .map(piece => textOf(text, piece))
           .join(''),
       )
-      .join('\n');
+      .join('\n')
+      .replace(/\n+$/, '');
   }
   const [first] = sourceIn(text, words)?.values ?? [];
   return first === undefined || first === null ? null : String(first);

@@ -4,7 +4,8 @@
  */
 import { figureTyped } from '../../../../bridge/figures.ts';
 import type { ToolFigures } from '../../../../bridge/types.ts';
-import { type PasteItem, saysNothing } from '../../../../xlsx/rail/cells/paste.ts';
+import { saysNothing } from '../../../../xlsx/rail/cells/led.ts';
+import type { PasteItem } from '../../../../xlsx/rail/cells/paste.ts';
 import { keyOfNeed } from '../../../../xlsx/rail/looks/looks.ts';
 import type { StyleNeed } from '../../../../xlsx/rail/types/entries.ts';
 import { areaText } from '../../../../xlsx/read/areas.ts';

@@ -1,5 +1,5 @@
-/** What each sort of paste is to a person: its words on the list of changes, and what of the cells it reaches. */
-import type { PasteEntry, PasteHow } from '../../xlsx/rail/types/entries.ts';
+/** What each sort of led change is to a person: its words on the list of changes, and what of the cells it reaches. */
+import type { LedEntry, LedHow } from '../../xlsx/rail/types/entries.ts';
 import { areaText } from '../../xlsx/read/areas.ts';
 import type { SheetKey } from './types.ts';
 
@@ -9,7 +9,7 @@ import type { SheetKey } from './types.ts';
  */
 type Reach = 'cells' | 'contents' | 'looks' | 'joins';
 
-const PASTES: { readonly [how in PasteHow]: readonly [words: string, reaches: Reach] } = {
+const LED: { readonly [how in LedHow]: readonly [words: string, reaches: Reach] } = {
   all: ['Pasted', 'cells'],
   values: ['Values pasted', 'contents'],
   formulas: ['Formulas pasted', 'contents'],
@@ -43,12 +43,12 @@ const PASTES: { readonly [how in PasteHow]: readonly [words: string, reaches: Re
   'join-across': ['Joined, row by row', 'joins'],
 };
 
-export const reachOf = ({ how, wrote }: PasteEntry): Reach => (how === 'link' && !wrote ? 'looks' : PASTES[how][1]);
+export const reachOf = ({ how, wrote }: LedEntry): Reach => (how === 'link' && !wrote ? 'looks' : LED[how][1]);
 
 /** `nameOf` a sheet as it stands now; null for one that is gone. */
-export function pasteWords(entry: PasteEntry, nameOf: (key: SheetKey) => string | null): string {
+export function ledWords(entry: LedEntry, nameOf: (key: SheetKey) => string | null): string {
   const { how, from, fromSheet, sheet, removed = 0 } = entry;
-  const [words] = PASTES[how];
+  const [words] = LED[how];
   switch (how) {
     case 'move': {
       if (from === undefined) return entry.words ?? words;
