@@ -704,7 +704,7 @@ export type ShapeFacts = {
 };
 
 /** What a shape throws on the sheet, in CSS pixels. */
-export type Shadow = {
+type Shadow = {
   readonly x: number;
   readonly y: number;
   readonly blur: number;
