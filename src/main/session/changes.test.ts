@@ -50,15 +50,6 @@ test('what stood in a cell of a copied sheet is what it was copied with', t => {
   );
 });
 
-test('a typed figure that its total counts since is told as it was typed, and no longer once its cells went elsewhere', t => {
-  const session = madeSession(t, { List: { A2: 9, B1: 1, B2: 1, B3: 2, B5: ['=SUM(B1:B3)', 4] } });
-  const told = () => session.changes().map(change => `${whereOf(change)}: ${whatOf(change)}`);
-  session.type(0, cellNamed('B4'), '20');
-  assert.deepEqual(told(), ['List!B4: empty → 20']);
-  assert.equal(why(session.moveBetween(0, blockNamed('B1:B1048576'), blockNamed('A1:A1048576'))), null);
-  assert.deepEqual(told(), ['List!A1:A5: Moved in between others', 'The workbook: Replaced by later changes']);
-});
-
 test('a PivotTable is listed on its sheet, where it begins', t => {
   const session = madeSession(
     t,
@@ -72,4 +63,13 @@ test('a PivotTable is listed on its sheet, where it begins', t => {
   for (const { group: _, ...table } of standing(rail, 'summary')) put(rail, table);
   const { sheet, ref, row, col } = session.changes()[0]!;
   assert.deepEqual([sheet, ref, row, col], [0, 'A3:B5', 3, 1]);
+});
+
+test('a typed figure that its total counts since is told as it was typed, and no longer once its cells went elsewhere', t => {
+  const session = madeSession(t, { List: { A2: 9, B1: 1, B2: 1, B3: 2, B5: ['=SUM(B1:B3)', 4] } });
+  const told = () => session.changes().map(change => `${whereOf(change)}: ${whatOf(change)}`);
+  session.type(0, cellNamed('B4'), '20');
+  assert.deepEqual(told(), ['List!B4: empty → 20']);
+  assert.equal(why(session.moveBetween(0, blockNamed('B1:B1048576'), blockNamed('A1:A1048576'))), null);
+  assert.deepEqual(told(), ['List!A1:A5: Moved in between others', 'The workbook: Replaced by later changes']);
 });
