@@ -442,6 +442,26 @@ test('with the last pinned rows go the parts of the window beside them', () => {
   }
 });
 
+test('a row put in is listed where only those show that are', () => {
+  const sheet = (lines: string): string =>
+    `<worksheet><sheetFormatPr defaultRowHeight="15" zeroHeight="1"/><sheetData>${lines}</sheetData></worksheet>`;
+  const cases: readonly (readonly [at: number, now: string, right: boolean])[] = [
+    [1, '<row r="1"/><row r="2"/><row r="6"/>', true],
+    [1, '<row r="2"/><row r="6"/>', false],
+    [2, '<row r="1"/><row r="2"/><row r="6"/>', true],
+    [2, '<row r="1"/><row r="6"/>', false],
+    [4, '<row r="1"/><row r="4"/><row r="6"/>', true],
+    [4, '<row r="1"/><row r="4" hidden="1"/><row r="6"/>', false],
+    [4, '<row r="1"/><row r="3"/><row r="4"/><row r="6"/>', false],
+  ];
+  for (const [at, now, right] of cases) {
+    const moves = movesOf([{ c: rows(at, 1, true), target }]);
+    const was = sheet('<row r="1"/><row r="5"/>');
+    const problems = shiftedSheetProblems({ part: SHEET, name: 'One' }, was, sheet(now), moves);
+    assert.equal(problems.length === 0, right, `${at}, ${now}: ${problems}`);
+  }
+});
+
 test('a formula is moved exactly, or it is not', () => {
   const change: LineChange = { axis: 'row', at: 2, count: 2, insert: false };
   const cases: readonly (readonly [was: string, now: string, moved: boolean])[] = [
