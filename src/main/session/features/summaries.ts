@@ -239,7 +239,7 @@ function rowsLeftOut(session: SessionState, { list: { sheet, area } }: SummaryNo
   const rows = bottom === area.bottom + 1 ? `row ${bottom}` : `rows ${area.bottom + 1} to ${bottom}`;
   const on = sheetRef(session.prep.book.sheets[index]!.name);
   return {
-    noted: `The table is made of ${on}!${areaText(area)} and leaves out ${rows}: a new summary table takes all in.`,
+    noted: `The table is made of ${on}!${areaText(area)} and leaves out ${rows}: a new PivotTable takes all in.`,
   };
 }
 
