@@ -26,6 +26,8 @@ test('a row whose wrapped text was never fitted shows all of its lines', () => {
   const words = 'Monthly totals for every region';
   const rows = [row(1, 'one'), row(2, 'one\ntwo\nthree'), row(3, words), row(4, words, '', 0)].join('');
   assert.deepEqual(heights(rows), { 2: 3, 3: 4 });
+  const listed = heights(rows, { format: ' zeroHeight="1"' });
+  assert.deepEqual(listed, { 1: 1, 2: 3, 3: 4, 4: 1 }, 'where only those show that are listed');
 });
 
 test('a row stays as high as the file has it where Excel fitted it, or nothing would', () => {

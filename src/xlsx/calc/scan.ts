@@ -43,9 +43,9 @@ function scan(state: CalcState, sheet: SheetKey): CalcSheet | null {
   const text = options.original(part);
   const scanned = options.scanOf?.(part) ?? scanSheet(text);
   const { zeroHeight } = scanned.format;
-  const unlikeRest = new Set<number>();
-  for (const row of scanned.rows) if (row.hidden !== zeroHeight) unlikeRest.add(row.r);
-  const hidden = zeroHeight ? { has: (row: number) => !unlikeRest.has(row) } : unlikeRest;
+  const unlikeUnlisted = new Set<number>();
+  for (const row of scanned.rows) if (row.hidden !== zeroHeight) unlikeUnlisted.add(row.r);
+  const hidden = zeroHeight ? { has: (row: number) => !unlikeUnlisted.has(row) } : unlikeUnlisted;
   const { values, rich } = storedValues(
     text,
     scanned.rows,

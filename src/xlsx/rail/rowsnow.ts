@@ -6,7 +6,7 @@ import { columnAt, firstRowFrom } from '../read/ordered.ts';
 import type { ScannedSheet } from '../read/types.ts';
 import { MAX_ROW } from '../read/view.ts';
 import { rowAt } from '../write/place.ts';
-import { hidesRest, restAs } from '../write/rowheads.ts';
+import { hidesUnlisted, unlistedAs } from '../write/rowheads.ts';
 import type { OutlineColumn, ShownColumn } from '../write/types.ts';
 import { scanOf, standardFont } from './frame.ts';
 import { keptFor, standing } from './state.ts';
@@ -21,7 +21,7 @@ function fileRow(scan: ScannedSheet, row: number): RowState {
   return {
     height: found?.height ?? null,
     custom: found?.customHeight ?? false,
-    hidden: found?.hidden ?? hidesRest(scan),
+    hidden: found?.hidden ?? hidesUnlisted(scan),
     level: found?.outlineLevel ?? 0,
     collapsed: found?.collapsed ?? false,
   };
@@ -39,7 +39,7 @@ const sameState = (a: RowState, b: RowState): boolean =>
 type RowEntries = readonly EntryOf<'rows' | 'sift' | 'outline'>[];
 
 /** The rows that an entry touches, and whether those are hidden that neither the sheet lists nor an entry touches. */
-type RowsTouched = { readonly rows: ReadonlyMap<number, RowState>; readonly restHidden: boolean };
+type RowsTouched = { readonly rows: ReadonlyMap<number, RowState>; readonly unlistedHidden: boolean };
 
 /** By the scan they lie over. Held to the entries, so it is right whatever is tried. */
 const rowsMade = new WeakMap<ScannedSheet, RowsTouched & { readonly entries: RowEntries }>();
@@ -49,7 +49,7 @@ const touched: (rail: RailState, part: string) => RowsTouched = keptFor((rail, p
   const scan = scanOf(rail, part);
   const known = rowsMade.get(scan);
   if (known?.entries.length === entries.length && known.entries.every((one, at) => one === entries[at])) return known;
-  const made = { ...rowsTouched(scan, entries, restCanChange(rail, scan)), entries };
+  const made = { ...rowsTouched(scan, entries, canHideUnlisted(rail, scan)), entries };
   rowsMade.set(scan, made);
   return made;
 });
@@ -62,25 +62,25 @@ export const rowsNow = (rail: RailState, part: string): ReadonlyMap<number, RowS
 
 /** A sheet's scan as its rows are to be written: it hides or shows those that it does not list as they now are. */
 export const asListed = (rail: RailState, part: string, scan: ScannedSheet): ScannedSheet =>
-  restAs(scan, touched(rail, part).restHidden);
+  unlistedAs(scan, touched(rail, part).unlistedHidden);
 
-/** Whether the rest of a sheet's rows is hidden now; null where that is as the file has it. */
-export function restChanged(rail: RailState, part: string): boolean | null {
+/** Whether the rows are hidden now that the sheet does not list; null where that is as the file has it. */
+export function unlistedChanged(rail: RailState, part: string): boolean | null {
   const scan = scanOf(rail, part);
   const listed = asListed(rail, part, scan);
-  return listed === scan ? null : hidesRest(listed);
+  return listed === scan ? null : hidesUnlisted(listed);
 }
 
 /** A sheet says it beside its standard row height, which one that says none has from the workbook's font. */
-const restCanChange = (rail: RailState, { format }: ScannedSheet): boolean =>
+const canHideUnlisted = (rail: RailState, { format }: ScannedSheet): boolean =>
   format.present || standardHeight(rail.reader.styles.fonts[0]!) !== null;
 
-/** Whether fewer rows would have to be listed before the rest than are in it. */
+/** Whether fewer rows would have to be listed before these than need no listing then. */
 const listsFewer = ({ rows }: ScannedSheet, top: number): boolean =>
   top - 1 - firstRowFrom(rows, top) < MAX_ROW - top + 1;
 
 /** Entries made at different times lie over one another, each saying only its own. */
-function rowsTouched(opened: ScannedSheet, entries: RowEntries, restCanChange: boolean): RowsTouched {
+function rowsTouched(opened: ScannedSheet, entries: RowEntries, canHideUnlisted: boolean): RowsTouched {
   const rows = new Map<number, RowState>();
   let scan = opened;
   // Of very many rows changed alike, most were alike before, and share a record after.
@@ -108,24 +108,24 @@ function rowsTouched(opened: ScannedSheet, entries: RowEntries, restCanChange: b
             ? { custom: false, fit: true }
             : { hidden: hidden === true };
       const { top, bottom } = entry;
-      if (hidden === undefined || bottom < MAX_ROW || !restCanChange || !listsFewer(scan, top)) {
+      if (hidden === undefined || bottom < MAX_ROW || !canHideUnlisted || !listsFewer(scan, top)) {
         for (let row = top; row <= bottom; row++) set(row, to);
         continue;
       }
       const had = [...rows.keys()];
-      if (hidesRest(scan) !== hidden) {
+      if (hidesUnlisted(scan) !== hidden) {
         const asBefore = { hidden: !hidden };
         for (let row = 1, next = 0; row < top; row++) {
           if (scan.rows[next]?.r === row) next++;
           else if (!rows.has(row)) set(row, asBefore);
         }
-        scan = restAs(scan, hidden);
+        scan = unlistedAs(scan, hidden);
       }
       for (let at = firstRowFrom(scan.rows, top); at < scan.rows.length; at++) set(scan.rows[at]!.r, to);
       for (const row of had) if (row >= top) set(row, to);
     }
   }
-  return { rows, restHidden: hidesRest(scan) };
+  return { rows, unlistedHidden: hidesUnlisted(scan) };
 }
 
 export const rowNow = (rail: RailState, part: string, row: number): RowState =>

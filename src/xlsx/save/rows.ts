@@ -59,8 +59,8 @@ export function rowProblems(
 ): string[] {
   const problems: string[] = [];
   /** What a row says by not being listed. */
-  const restHidden = wants.restHidden ?? wasScan.format.zeroHeight;
-  const unlisted = (row: number): Attrs => new Map([['r', String(row)], ...(restHidden ? HIDDEN : [])]);
+  const unlistedHidden = wants.unlistedHidden ?? wasScan.format.zeroHeight;
+  const unlisted = (row: number): Attrs => new Map([['r', String(row)], ...(unlistedHidden ? HIDDEN : [])]);
   const attrsOf = (text: string | undefined): Attrs | null =>
     text === undefined ? null : new Map(JSON.parse(text) as [string, string][]);
   let sound: RowSeen | null = null;
@@ -127,7 +127,7 @@ export function rowProblems(
   for (const [row, text] of before.rows) {
     if (after.rows.has(row)) continue;
     const was = attrsOf(text) ?? NO_ATTRS;
-    if (restHidden && !wants.rows.has(row) && !isTrue(was.get('hidden') ?? null)) {
+    if (unlistedHidden && !wants.rows.has(row) && !isTrue(was.get('hidden') ?? null)) {
       problems.push(`${name}: row ${row} went, and is hidden by that`);
       continue;
     }

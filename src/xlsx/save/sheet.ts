@@ -83,7 +83,7 @@ const asks = (wants: SheetWants): boolean =>
   [wants.colLooks, wants.rowLooks, wants.joined, wants.separated].some(list => list.length > 0) ||
   [...wants.looks.values()].some(look => look.changes) ||
   wants.outlined ||
-  wants.restHidden !== null ||
+  wants.unlistedHidden !== null ||
   wants.summaryBelow !== null;
 
 // ---- A sheet that it wrote ---------------------------------------------------------------------------------------------------
@@ -126,12 +126,12 @@ function writtenProblems({ check, sheet, part, was, now, wants, claims, looks }:
     ...cuts,
     selected: selected || cuts.selected,
     outlined: wants.outlined || cuts.outlined,
-    rest: wants.restHidden !== null,
+    unlisted: wants.unlistedHidden !== null,
     properties: summary || tabbed !== undefined || cuts.properties,
   };
   const strips = claims.flatMap(one => one.strip ?? []);
   const stripped = (text: string): string => strips.reduce((left, strip) => strip(left), text);
-  const height = wants.outlined || wants.restHidden !== null ? heightAdded(wasScan, now, nowScan) : null;
+  const height = wants.outlined || wants.unlistedHidden !== null ? heightAdded(wasScan, now, nowScan) : null;
   if (height && !saysOnly(height, wants.standardHeight)) say('it does not say the row height that it has by its font');
   const wasLeft = stripped(was);
   const nowLeft = stripped(height ? cutOut(now, [[height.start, endOf(now, height)]]) : now);
@@ -157,9 +157,11 @@ function writtenProblems({ check, sheet, part, was, now, wants, claims, looks }:
     }
   }
 
-  const restHidden = wants.restHidden ?? wasScan.format.zeroHeight;
-  if (nowScan.format.zeroHeight !== restHidden) {
-    say(`the rows that it does not list are ${restHidden ? 'shown, and should be hidden' : 'hidden, and should show'}`);
+  const unlistedHidden = wants.unlistedHidden ?? wasScan.format.zeroHeight;
+  if (nowScan.format.zeroHeight !== unlistedHidden) {
+    say(
+      `the rows that it does not list are ${unlistedHidden ? 'shown, and should be hidden' : 'hidden, and should show'}`,
+    );
   }
   if (wants.outlined) {
     const depth = depthOf(wasScan, wants);
@@ -196,7 +198,7 @@ function cutsOf(claims: readonly SheetClaims[]): SkeletonCuts {
       ruled: cuts.ruled || own.ruled === true,
       sifted: own.sifted ?? cuts.sifted,
       outlined: cuts.outlined || own.outlined === true,
-      rest: cuts.rest || own.rest === true,
+      unlisted: cuts.unlisted || own.unlisted === true,
       properties: cuts.properties || own.properties === true,
       viewed: cuts.viewed || own.viewed === true,
       papered: cuts.papered || own.papered === true,

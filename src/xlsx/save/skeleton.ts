@@ -30,7 +30,7 @@ export const NO_CUTS: SkeletonCuts = {
   ruled: false,
   sifted: null,
   outlined: false,
-  rest: false,
+  unlisted: false,
   properties: false,
   viewed: false,
   papered: false,
@@ -72,7 +72,7 @@ export function skeletonOf(text: string, cuts: SkeletonCuts, scan: ScannedSheet 
   }
   const apart = [
     ...(cuts.outlined ? ['outlineLevelRow', 'outlineLevelCol'] : []),
-    ...(cuts.rest ? ['zeroHeight'] : []),
+    ...(cuts.unlisted ? ['zeroHeight'] : []),
   ];
   const format = apart.length > 0 ? findTag(text, 'sheetFormatPr', 0, head) : null;
   if (format !== null) for (const name of apart) cut(attributeSpan(text, format, name));

@@ -150,8 +150,8 @@ export type SkeletonCuts = {
   readonly sifted: SiftCuts | null;
   /** How deep its groups go. */
   readonly outlined: boolean;
-  /** Whether the rest of its rows is hidden. */
-  readonly rest: boolean;
+  /** Whether it hides the rows that it does not list. */
+  readonly unlisted: boolean;
   /** The whole of its properties, which are then held to what is meant. */
   readonly properties: boolean;
   /** The whole first view. */
@@ -268,7 +268,7 @@ export type SheetWants = {
   readonly rowLooks: readonly StyledLines[];
   readonly rows: ReadonlyMap<number, RowState>;
   /** Whether the rows are hidden that the sheet does not list; null where that is as it was. */
-  readonly restHidden: boolean | null;
+  readonly unlistedHidden: boolean | null;
   readonly fitted: ReadonlyMap<number, FittedRow>;
 
   readonly merges: readonly Area[];

@@ -5,7 +5,7 @@
 import { standardHeight } from '../display/heights.ts';
 import { recalculated } from '../rail/fileanswers.ts';
 import { spilledCells, typedAnswers, unspilledCells, whatIfMade } from '../rail/recalc.ts';
-import { restChanged } from '../rail/rowsnow.ts';
+import { unlistedChanged } from '../rail/rowsnow.ts';
 import { formulasTyped, standing, stands, standsOn } from '../rail/state.ts';
 import type { ValueEntry, WidthEntry } from '../rail/types/entries.ts';
 import type { StyledCell, StyledLines } from '../rail/types/questions.ts';
@@ -90,7 +90,7 @@ export function wantsOf(rail: RailState): (part: string) => SheetWants {
       },
       rowLooks: changed(rows, part),
       rows: rail.ask.rowsNow(rail, part),
-      restHidden: standsOn(rail, part, 'rows') ? restChanged(rail, part) : null,
+      unlistedHidden: standsOn(rail, part, 'rows') ? unlistedChanged(rail, part) : null,
       fitted: new Map(fits),
       get merges() {
         return rail.ask.mergesNow(rail, part);

@@ -8,7 +8,7 @@ import { readTag } from '../read/tags.ts';
 import type { Area, RowEntry, ScannedSheet, Splice } from '../read/types.ts';
 import type { MadeLines, SheetMoves } from './linemoves.ts';
 import { moveArea } from './refshift.ts';
-import { hidesRest } from './rowheads.ts';
+import { hidesUnlisted } from './rowheads.ts';
 import { opened, tagWithAttr } from './splice.ts';
 
 /** A sheet's text as opened, how its lines moved, and the spans of its formulas that change, in their order. */
@@ -39,7 +39,7 @@ export class RowMaker {
     const above = like === 0 ? undefined : rowNumbered(scan, like);
     const tag = above && readTag(text, above.tag);
     // Where only those show that are listed, one put in is listed too: beside others, for else nobody sees where it goes.
-    const isListed = hidesRest(scan) && scan.rows.length > 0;
+    const isListed = hidesUnlisted(scan) && scan.rows.length > 0;
     if (!above || !tag) return isListed ? Array.from({ length: count }, (_, i) => `<row r="${at + i}"/>`) : [];
     const formats = cellsOf(text, above)
       .filter(({ s, col }) => s !== 0 && s !== (above.style ?? columnStyle(scan, col)))

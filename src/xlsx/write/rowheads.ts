@@ -28,25 +28,25 @@ export const NOTHING_OWN: RowOwn = { style: null, attrs: null };
  * Whether a sheet hides each row that it does not list (`zeroHeight`). There a row that shows stays listed whatever it loses,
  * and one listed for the first time says that it is hidden, unless it is to show.
  */
-export const hidesRest = ({ format }: Pick<ScannedSheet, 'format'>): boolean => format.zeroHeight;
+export const hidesUnlisted = ({ format }: Pick<ScannedSheet, 'format'>): boolean => format.zeroHeight;
 
-const withRest = new WeakMap<ScannedSheet, ScannedSheet>();
+const unlistedOtherwise = new WeakMap<ScannedSheet, ScannedSheet>();
 
 /** A sheet as one that hides the rows it does not list, or shows them. The very same each time it is asked for. */
-export function restAs(scan: ScannedSheet, hidden: boolean): ScannedSheet {
-  if (hidesRest(scan) === hidden) return scan;
-  const known = withRest.get(scan);
+export function unlistedAs(scan: ScannedSheet, hidden: boolean): ScannedSheet {
+  if (hidesUnlisted(scan) === hidden) return scan;
+  const known = unlistedOtherwise.get(scan);
   if (known) return known;
   const made = { ...scan, format: { ...scan.format, zeroHeight: hidden } };
-  withRest.set(scan, made);
-  withRest.set(made, scan);
+  unlistedOtherwise.set(scan, made);
+  unlistedOtherwise.set(made, scan);
   return made;
 }
 
 /** A row that the sheet does not list yet. */
-export const rowOpened = (number: number, { style, attrs }: RowOwn, end: string, restHidden: boolean): string => {
+export const rowOpened = (number: number, { style, attrs }: RowOwn, end: string, unlistedHidden: boolean): string => {
   const format = style === null ? '' : ` s="${style}" customFormat="1"`;
-  const hidden = restHidden && !attrs?.has('hidden') ? ([['hidden', '1']] as const) : [];
+  const hidden = unlistedHidden && !attrs?.has('hidden') ? ([['hidden', '1']] as const) : [];
   return rowWith(
     `<row r="${number}"${format}${end}`,
     new Map([...(attrs ?? []), ...hidden].filter(([, value]) => value !== null)),
@@ -56,17 +56,17 @@ export const rowOpened = (number: number, { style, attrs }: RowOwn, end: string,
 /** What follows its number in a row without cells, by what it is given: a million may be hidden at once. */
 const saidByEmpty = new WeakMap<RowAttributes, RowSaid>();
 
-type RowSaid = { readonly style: number | null; readonly restHidden: boolean; readonly said: string };
+type RowSaid = { readonly style: number | null; readonly unlistedHidden: boolean; readonly said: string };
 
-export function emptyRow(number: number, own: RowOwn, restHidden: boolean): string {
+export function emptyRow(number: number, own: RowOwn, unlistedHidden: boolean): string {
   const { style, attrs } = own;
   const known = attrs && saidByEmpty.get(attrs);
-  if (known && known.style === style && known.restHidden === restHidden)
+  if (known && known.style === style && known.unlistedHidden === unlistedHidden)
     return known.said === '' ? '' : `<row r="${number}${known.said}`;
   const says = ([name, value]: readonly [string, unknown]): boolean =>
-    restHidden && name === 'hidden' ? value === null : value !== null;
-  const markup = style !== null || [...(attrs ?? [])].some(says) ? rowOpened(number, own, '/>', restHidden) : '';
-  if (attrs) saidByEmpty.set(attrs, { style, restHidden, said: markup.slice(`<row r="${number}`.length) });
+    unlistedHidden && name === 'hidden' ? value === null : value !== null;
+  const markup = style !== null || [...(attrs ?? [])].some(says) ? rowOpened(number, own, '/>', unlistedHidden) : '';
+  if (attrs) saidByEmpty.set(attrs, { style, unlistedHidden, said: markup.slice(`<row r="${number}`.length) });
   return markup;
 }
 
@@ -105,7 +105,7 @@ export function headsOf(text: string, scan: ScannedSheet, attrs: ReadonlyMap<num
     if (run === null) return;
     const { first, index, set, count } = run;
     const own = { style: null, attrs: set };
-    const markup = Array.from({ length: count }, (_, at) => emptyRow(first + at, own, hidesRest(scan))).join('');
+    const markup = Array.from({ length: count }, (_, at) => emptyRow(first + at, own, hidesUnlisted(scan))).join('');
     if (markup !== '') alike.push({ index, number: first, markup, rows: rowsOfOwn(markup, scan.prefix) });
     run = null;
   };

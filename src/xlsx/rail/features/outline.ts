@@ -28,7 +28,7 @@ import { addRun } from '../lines/placedcells.ts';
 import { sheetFormatProblem } from '../looks/formatchecks.ts';
 import { hiddenReader, type LineAxis } from '../looks/sizes.ts';
 import { recalculation } from '../recalc.ts';
-import { colNow, restChanged, rowNow } from '../rowsnow.ts';
+import { colNow, rowNow, unlistedChanged } from '../rowsnow.ts';
 import { drop, inOrder, keptFor, nextId, partsWith, put, refuse, standing } from '../state.ts';
 import type { LineOutline, OutlineEntry, OutlineRun, RailResult, SheetKey } from '../types/entries.ts';
 import type { RailFeature, RailState, Replay, SheetDraft } from '../types/state.ts';
@@ -262,8 +262,8 @@ function colDepth(rail: RailState, part: string): number {
 function writeLinesSaid(rail: RailState, _replay: Replay, sheet: SheetDraft): void {
   const { part } = sheet;
   const changes = new Map<string, string | null>();
-  const restHidden = restChanged(rail, part);
-  if (restHidden !== null) changes.set('zeroHeight', restHidden ? '1' : null);
+  const unlistedHidden = unlistedChanged(rail, part);
+  if (unlistedHidden !== null) changes.set('zeroHeight', unlistedHidden ? '1' : null);
   // Rows whose groups went with their totals may be deleted since.
   if (partsWith(rail, 'outline', 'subtotals').has(part)) {
     const head = findTag(sheet.around, 'sheetFormatPr');

@@ -7,7 +7,7 @@ import { keepsBack, readAutoFilter } from '../../tools/sift.ts';
 import type { SiftColumn } from '../../tools/types.ts';
 import { cellTableOf } from '../../write/elements.ts';
 import { rowAt } from '../../write/place.ts';
-import { hidesRest } from '../../write/rowheads.ts';
+import { hidesUnlisted } from '../../write/rowheads.ts';
 import { topLevelFrom } from '../../write/sheetxml.ts';
 import { base, scanOf } from '../frame.ts';
 import { addedEntries, partOfSheet } from '../identity.ts';
@@ -102,9 +102,9 @@ export function shownPieces(rail: RailState, sheet: SheetKey, area: Area): reado
   const rows = scan.rows.filter(({ r }) => inside(r));
   const known = new Map(rows.map(row => [row.r, row.hidden]));
   for (const [row, { hidden }] of now) if (inside(row)) known.set(row, hidden);
-  const restHidden = hidesRest(scan);
-  const others = joinedSpans([...known].flatMap(([row, hidden]) => (hidden === restHidden ? [] : oneRow(row))));
-  const shown = restHidden ? others : gapsBetween(others, area.top, area.bottom);
+  const unlistedHidden = hidesUnlisted(scan);
+  const others = joinedSpans([...known].flatMap(([row, hidden]) => (hidden === unlistedHidden ? [] : oneRow(row))));
+  const shown = unlistedHidden ? others : gapsBetween(others, area.top, area.bottom);
   return shown.map(({ first, last }) => ({ ...area, top: first, bottom: last }));
 }
 
@@ -115,7 +115,7 @@ const hiddenOtherwise: (rail: RailState, sheet: SheetKey) => ReadonlySet<number>
   const part = partOfSheet(rail, sheet) as string;
   const now = rail.ask.rowsNow(rail, part);
   const scan = scanOf(rail, part);
-  const wasHidden = (row: number): boolean => rowAt(scan, row).row?.hidden ?? hidesRest(scan);
+  const wasHidden = (row: number): boolean => rowAt(scan, row).row?.hidden ?? hidesUnlisted(scan);
   const isSifted = (now: boolean): boolean =>
     siftedBlocks(rail, sheet, now, name => original(rail, name).text).length > 0;
   /** Whether a hidden row counts otherwise. Most files hide none, and their sheets are not gone through for it. */

@@ -14,7 +14,7 @@ import { firstNot } from '../../read/ordered.ts';
 import type { Area, CellPlace } from '../../read/types.ts';
 import { NumbersPut } from '../../write/numberrows.ts';
 import { letRowsGo } from '../../write/place.ts';
-import { hidesRest } from '../../write/rowheads.ts';
+import { hidesUnlisted } from '../../write/rowheads.ts';
 import { alike, rowsWritten, saidOver } from '../../write/sheet.ts';
 import type { ReplayEdit, RestyledRow, RowAttributes, WrittenRows, WrittenValue } from '../../write/types.ts';
 import { areaRef } from '../areas.ts';
@@ -245,7 +245,7 @@ export function groundOf(rail: RailState, replay: Replay, part: string, here: Ce
   const { text, scan: listed } = here.settled ?? { text: base(rail, part), scan: scanOf(rail, part) };
   const scan = asListed(rail, part, listed);
   // What answers fill is written in rows that say nothing of themselves.
-  const isFilled = here.filled.length > 0 && hidesRest(scan);
+  const isFilled = here.filled.length > 0 && hidesUnlisted(scan);
   if (count < MANY.written || isFilled || partsWith(rail, 'unmerge').has(part)) {
     letRowsGo(rowsMemo(rail, part));
     return null;
@@ -253,7 +253,7 @@ export function groundOf(rail: RailState, replay: Replay, part: string, here: Ce
   const grounds = groundsKept(rail);
   const last = grounds.get(part) ?? [];
   const known = last.find(ground => ground.base === text) ?? last[0];
-  const isListed = known?.base === text && hidesRest(known.scan) === hidesRest(scan);
+  const isListed = known?.base === text && hidesUnlisted(known.scan) === hidesUnlisted(scan);
   if (isListed && saidOver(known, said) !== null && holds(rail, replay, part, known, here)) {
     grounds.set(part, lastMade(known, last));
     return known;

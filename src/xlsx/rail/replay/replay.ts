@@ -8,7 +8,7 @@ import { relsFor } from '../../read/workbook.ts';
 import { isRelationships, typesWith, withRelationshipsTyped } from '../../write/packagelists.ts';
 import { selectTab, unselectTab } from '../../write/place.ts';
 import { ChangeRefused } from '../../write/refused.ts';
-import { hidesRest, restAs } from '../../write/rowheads.ts';
+import { hidesUnlisted, unlistedAs } from '../../write/rowheads.ts';
 import { sheetSplices } from '../../write/sheet.ts';
 import { renameSplices } from '../../write/sheetnames.ts';
 import { calcChainWithoutCells } from '../../write/structure.ts';
@@ -181,7 +181,7 @@ function writeSheets(rail: RailState, replay: Replay): void {
     const { text, scan } = ground ?? settled ?? { text: base(rail, part), scan: framed };
     const changes = edits.length > 0 || widths || lines || ground;
     const splices = changes ? sheetSplices(text, asListed(rail, part, scan), edits, widths, lines, ground) : [];
-    const sheet = new SheetText(part, text, restAs(scan, hidesRest(framed)), splices);
+    const sheet = new SheetText(part, text, unlistedAs(scan, hidesUnlisted(framed)), splices);
     for (const { step, writes } of sheetStepsOf(rail)) {
       if (step === 'rename' && map.size > 0) sheet.rename(map, renamedIn(rail, part, settled));
       for (const write of writes) write(rail, replay, sheet);
