@@ -51,13 +51,15 @@ function groupsAlong(
   return { groups, depth: groups.reduce((most, { level }) => Math.max(most, level), 0), below };
 }
 
-function rowGroups({ rows, rowIndex, outline }: ReaderSheet): OutlineSide {
+function rowGroups({ rows, rowIndex, outline, format }: ReaderSheet): OutlineSide {
   const grouped = rows.filter(row => row.outlineLevel > 0).map(({ r }) => r);
   if (grouped.length === 0) return { ...NO_GROUPS, below: outline.summaryBelow };
   const at: LineReader = line => {
     const place = rowIndex.get(line);
     const row = place === undefined ? undefined : rows[place];
-    return row === undefined ? PLAIN : { level: row.outlineLevel, hidden: row.hidden, collapsed: row.collapsed };
+    return row === undefined
+      ? { ...PLAIN, hidden: format.zeroHeight }
+      : { level: row.outlineLevel, hidden: row.hidden, collapsed: row.collapsed };
   };
   return groupsAlong(at, grouped, { below: outline.summaryBelow, last: MAX_ROW });
 }

@@ -131,14 +131,14 @@ test('a date or long number typed into a column that nobody sized has room there
   const pasted = other.paste(0, blockNamed('B2'), { text: 'Ann\t1/5/2026\t7\nBob\t12/25/2026\t8' });
   assert.partialDeepStrictEqual(pasted, { ok: true, stylesChanged: true });
   const listed = () => other.changes().map(({ kind, ref }) => `${kind} ${ref}`);
-  assert.deepEqual([shown(other, 'C3'), listed()], ['12/25/2026', ['paste B2:D3', 'width C:C']]);
+  assert.deepEqual([shown(other, 'C3'), listed()], ['12/25/2026', ['led B2:D3', 'width C:C']]);
   other.undo(newest(other));
   assert.deepEqual([shown(other, 'C3'), listed()], ['', ['width C:C']]);
 
   // Only the last line of each column needs more room than there is.
   const lines = ['=30000*70000\t0\t-7\t0.5', '2100000000\t-2100000000\t2100000000.5\t-0.123456789'];
   assert.equal(other.paste(0, blockNamed('E2'), { text: lines.join('\n') }).ok, true);
-  assert.deepEqual(listed(), ['paste E2:H3', 'together E:F', 'width C:C']);
+  assert.deepEqual(listed(), ['led E2:H3', 'together E:F', 'width C:C']);
 });
 
 test('a column grows with its numbers and their looks until somebody gives it a width', t => {

@@ -19,9 +19,9 @@ const MOST_PIECES = 300;
 
 /** The pieces of a block that show, none where no row does; the block itself where no sift keeps back any of its rows. */
 export function piecesOf(session: SessionState, key: SheetKey, area: Area): readonly Area[] {
-  const rows = session.prep.reader.sheet(positionOf(session, key))?.rows ?? [];
+  const { rows = [], format } = session.prep.reader.sheet(positionOf(session, key)) ?? {};
   const near = rows.slice(firstRowFrom(rows, area.top), firstRowFrom(rows, area.bottom + 1));
-  const hides = near.some(({ hidden }) => hidden);
+  const hides = format?.zeroHeight === true || near.some(({ hidden }) => hidden);
   return hides ? railOf(session).shownPieces(key, area) : [area];
 }
 

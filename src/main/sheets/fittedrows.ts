@@ -30,7 +30,6 @@ export function fittedRows(
 ): ReadonlyMap<number, number> {
   const heights = new Map<number, number>();
   const { sheet } = cells;
-  if (sheet.format.zeroHeight) return heights;
   const { dpr } = geometry;
   const plain = lineOf(prep.looks[0]?.font ?? USUAL, dpr);
   /** The looks that can need more than the usual height, and how high a line in each one is. */

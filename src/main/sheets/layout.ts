@@ -188,7 +188,9 @@ function laidOut(prep: PreparedView, index: number, sheet: ReaderSheet, dpr: num
   const cells = cellsAt(prep, index);
   const fitted = cells === null ? null : fittedRows(prep, cells, layout.defaultRowPx, room);
   if (fitted === null || fitted.size === 0) return layout;
-  const rows = [...layout.rows, ...Array.from(fitted, ([row, px]) => [row, px, false] as const)];
+  // Where only those show that are listed, these are among the layout's already.
+  const others = layout.rows.filter(([row]) => !fitted.has(row));
+  const rows = [...others, ...Array.from(fitted, ([row, px]) => [row, px, false] as const)];
   return { ...layout, rows: rows.sort((a, b) => a[0] - b[0]) };
 }
 

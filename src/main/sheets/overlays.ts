@@ -4,14 +4,14 @@
  */
 import type { DrawnLook, SparkDraw } from '../../bridge/types.ts';
 import { pivotLooks } from '../../xlsx/display/pivotlook.ts';
-import { CONSTANT, listRules, makeRules, readDxfs } from '../../xlsx/display/rules/index.ts';
+import { CONSTANT, formatBorders, listRules, makeRules, readDxfs } from '../../xlsx/display/rules/index.ts';
 import { readSparklines, sparkCells } from '../../xlsx/display/sparklines.ts';
 import { customStyles, tableLooks, tableSettings } from '../../xlsx/display/tablelook.ts';
 import type {
   ColourRule,
   ColourRules,
   CustomStyles,
-  DxfLook,
+  LaidBorder,
   LaidFont,
   ListedRule,
   RuleContext,
@@ -89,19 +89,23 @@ export const tablesOf: (prep: PreparedView, index: number) => readonly DrawnTabl
     });
     const summed = objects
       .pivotsOn(index)
-      .flatMap(({ part }) => pivotLooks(partText(prep.book.pkg, part), coloursOf(prep), () => formatsOf(prep)) ?? []);
+      .flatMap(
+        ({ part }) =>
+          pivotLooks(partText(prep.book.pkg, part), coloursOf(prep), format => bordersOf(prep)(format)) ?? [],
+      );
     return [...styled, ...summed];
   },
 );
 
-/** The stylesheet's differential formats, and its own table styles. */
-const formatsOf: (prep: PreparedView) => readonly DxfLook[] = kept(
+const bordersOf: (prep: PreparedView) => (format: number) => LaidBorder = kept(
   () => [],
-  prep => readDxfs(prep.lookTexts.styles, coloursOf(prep)),
+  prep => formatBorders(prep.lookTexts.styles, coloursOf(prep)),
 );
+
+/** The stylesheet's own table styles. */
 const customStylesOf: (prep: PreparedView) => CustomStyles = kept(
   () => [],
-  prep => customStyles(prep.lookTexts.styles, formatsOf(prep)),
+  prep => customStyles(prep.lookTexts.styles, readDxfs(prep.lookTexts.styles, coloursOf(prep))),
 );
 
 const NO_SPARKS: ReadonlyMap<string, SparkDraw> = new Map();

@@ -256,13 +256,14 @@ test('a table colours the letters of cells that have no colour but the workbookâ
 });
 
 test('a PivotTable lies over the formats of its own workbook, whatever was open before', () => {
-  const pivot = `<pivotTableDefinition><location ref="A1:A2" firstDataRow="0"/><rowFields><field x="0"/><field x="1"/></rowFields><rowItems><i><x/></i><i r="1"><x/></i></rowItems><pivotTableStyleInfo name="PivotStyleLight16" showRowHeaders="1"/></pivotTableDefinition>`;
+  const pivot = `<pivotTableDefinition><location ref="A1:A2" firstDataRow="0"/><rowFields><field x="0"/><field x="1"/></rowFields><rowItems><i><x/></i><i r="1"><x/></i></rowItems><formats><format dxfId="1"><pivotArea type="all"/></format></formats><pivotTableStyleInfo name="PivotStyleLight16" showRowHeaders="1"/></pivotTableDefinition>`;
+  const boxed = '<dxfs><dxf/><dxf><border><left style="medium"/></border></dxf></dxfs>';
   const looks = ['right', 'center'].map(horizontal => {
     const book = openWorkbook(
       bookBytes({
         sheets: { S: '<worksheet><sheetData><row r="1"><c r="A1" s="1"><v>1</v></c></row></sheetData></worksheet>' },
         parts: {
-          'xl/styles.xml': `<styleSheet><cellXfs><xf/><xf><alignment horizontal="${horizontal}"/></xf></cellXfs></styleSheet>`,
+          'xl/styles.xml': `<styleSheet><cellXfs><xf/><xf><alignment horizontal="${horizontal}"/></xf></cellXfs>${boxed}</styleSheet>`,
           'xl/pivotTables/pivotTable1.xml': pivot,
           'xl/worksheets/_rels/sheet1.xml.rels': relsXml([['p1', 'pivotTable', '../pivotTables/pivotTable1.xml']]),
         },
@@ -270,12 +271,12 @@ test('a PivotTable lies over the formats of its own workbook, whatever was open 
       }),
     );
     assert.ok(book.ok);
-    const { font, align } = sheetRows(prepare(book), 0, 1, 1)[0]![1][0]![1] as DrawnLook;
-    return [font.bold, align.horizontal];
+    const { font, align, border } = sheetRows(prepare(book), 0, 1, 1)[0]![1][0]![1] as DrawnLook;
+    return [font.bold, align.horizontal, border.left?.width];
   });
   assert.deepEqual(looks, [
-    [true, 'right'],
-    [true, 'center'],
+    [true, 'right', 2],
+    [true, 'center', 2],
   ]);
 });
 

@@ -524,8 +524,8 @@ test('before the sheets go that a text file has no room for, a person is asked',
   await hands.key('w', { ctrl: true });
   await program.answer('Cancel');
   await hands.key('w', { ctrl: true });
-  await program.answer('Save');
-  await program.answer('Save only Sheet1');
+  // The file holds all that it can.
+  assert.equal((await program.answer("Don't save")).message, 'Save your work on May.csv as a workbook?');
   await hands.until(`!document.getElementById('start').hidden`);
 });
 

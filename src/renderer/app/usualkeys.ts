@@ -21,11 +21,6 @@ const saysOf = (nearest: string) => () => note(nearest);
 const noTables = saysOf('Tables cannot be made here: sift buttons (Ctrl+Shift+L) sort and sift any list.');
 const copiesAbove = saysOf('Ctrl+D copies the cell above into the chosen one.');
 
-function revealChosen(): void {
-  const { row, col } = gridOf().selected();
-  gridOf().reveal(row, col);
-}
-
 /** By what they write: where a sign lies, and whether Shift is held for it, is the keyboard's own. */
 const SIGNS: ReadonlyMap<string, () => unknown> = new Map([
   ['F5', goTo],
@@ -43,7 +38,6 @@ const SIGNS: ReadonlyMap<string, () => unknown> = new Map([
   ['Ctrl+Shift+_', () => act('fmt-border', { to: 'none::' })],
   ['Ctrl+Shift+f', () => act('looks-open')],
   ['Ctrl+Shift+p', () => act('looks-open')],
-  ['Ctrl+Backspace', revealChosen],
   ['Ctrl+[', () => act('trace-reads')],
   ['Ctrl+]', () => act('trace-readby')],
   ['Ctrl+F4', () => act('close-workbook')],

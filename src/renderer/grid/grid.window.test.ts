@@ -1236,7 +1236,7 @@ test('what runs out from a point does so round, a line through its colours, and 
   const shadow = { x: 0, y: 0, blur: 4, over: 4, colour: '#C0000080' };
   const pen = { stroke: '#FFFFFF', sw: 2 };
   const items = [
-    { t: 'rect', x: 10, y: 5, w: 80, h: 40, fill: '#FFFFFF', shades, stroke: null, sw: 1 },
+    { t: 'rect', x: 10, y: 5, w: 80, h: 40, fill: '#FFFFFF', shades, rim: 4, stroke: null, sw: 1 },
     { t: 'path', d: 'M0 0L10 10', fill: null, shades: { ...shades, to: 90 }, shadow, ...pen },
     { t: 'path', d: 'M0 0L10 10Z', fill: '#00B050', shadow: { x: 1, y: 2, blur: 4, colour: '#000000' }, ...pen },
   ] as const;
@@ -1260,6 +1260,7 @@ test('what runs out from a point does so round, a line through its colours, and 
     const [chart, shape] = ['.g-chart > svg', '.g-shape > svg'].map(one => document.querySelector(one));
     return {
       place: [chart.getBoundingClientRect()].flatMap(({ width, height }) => [width, height]),
+      rim: Array.from(chart.querySelectorAll('[clip-path]'), node => of(node, 'width', 'fill', 'stroke-width')),
       round: [chart, shape].map(one => of(one.querySelector('radialGradient'), 'cx', 'cy', 'r').map(Number)),
       lines: Array.from(chart.querySelectorAll('path'), node => [...of(node, 'fill', 'stroke', 'stroke-width', 'opacity'), node.style.filter]),
       glow: Array.from(shape.querySelectorAll('path'), node => [...of(node, 'fill', 'stroke-width'), node.style.filter]),
@@ -1267,6 +1268,7 @@ test('what runs out from a point does so round, a line through its colours, and 
   })()`);
   assert.deepEqual(seen, {
     place: [90, 60],
+    rim: [['80', 'none', '8']],
     round: [
       [90, 45, Math.hypot(80, 40)],
       [30, 40, 50],

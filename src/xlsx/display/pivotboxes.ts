@@ -4,9 +4,9 @@
  */
 import { attr, findTag, flagAttr, items, numberAttr, region } from '../read/tags.ts';
 import type { Area, LookLine, Region } from '../read/types.ts';
-import type { DxfLook, LaidSide, TableLook } from './types.ts';
+import type { LaidBorder, LaidSide, TableLook } from './types.ts';
 
-type Box = { readonly area: Area; readonly border: DxfLook['border'] };
+type Box = { readonly area: Area; readonly border: LaidBorder };
 
 /** Of more formats than this the last ones count, which lie over the others. */
 const MOST = 200;
@@ -15,13 +15,12 @@ const MOST = 200;
 export function pivotBoxes(
   text: string,
   area: Area,
-  formats: () => readonly DxfLook[],
+  borderOf: (format: number) => LaidBorder,
 ): ((row: number, col: number) => TableLook['border']) | null {
   const list = region(text, 'formats');
   if (list === null) return null;
-  const looks = formats();
   const lined = items(text, 'format', list.start, list.end).flatMap(format => {
-    const border = looks[numberAttr(format.tag, 'dxfId') ?? -1]?.border ?? {};
+    const border = borderOf(numberAttr(format.tag, 'dxfId') ?? -1);
     return Object.keys(border).length === 0 ? [] : [{ format, border }];
   });
   if (lined.length === 0) return null;

@@ -3,7 +3,7 @@ import { test } from 'node:test';
 import { pivotLooks } from './pivotlook.ts';
 
 const colors = Array.from({ length: 12 }, () => '4472C4');
-const none = () => [];
+const none = () => ({});
 const colours = { theme: { colors, majorFont: null, minorFont: null, lineWidths: [] }, indexed: null };
 
 /** B3:D10: headings, two regions over their shops, a subtotal, and two totals. */
@@ -44,15 +44,17 @@ test('another style draws nothing, nor do headings that were switched off', () =
 
 test('boxes drawn around pieces of a table stand where the pieces lie now', () => {
   const line = { width: 2, line: 'solid', color: '#000000' } as const;
-  const box = { font: {}, fill: null, border: { left: line, right: line, top: line, bottom: line }, numFmt: null };
-  const grid = { ...box, border: { vertical: line, horizontal: line } };
+  const formats = [
+    { left: line, right: line, top: line, bottom: line },
+    { vertical: line, horizontal: line },
+  ];
   const labels = 'dataOnly="0" labelOnly="1"';
   const items = (...named: readonly number[]) =>
     `<pivotArea ${labels}><references><reference field="0">${named.map(v => `<x v="${v}"/>`).join('')}</reference></references></pivotArea>`;
   /** B3:C7: a heading, the items 5, 9 and 2, and their total. */
   const lines = (format: string, look = 0): string => {
     const text = `<pivotTableDefinition><location ref="B3:C7" firstDataRow="1" firstDataCol="1"/><rowFields><field x="0"/></rowFields><rowItems><i><x v="5"/></i><i><x v="9"/></i><i><x v="2"/></i><i t="grand"><x/></i></rowItems><formats><format dxfId="${look}">${format}</format></formats></pivotTableDefinition>`;
-    const looks = pivotLooks(text, colours, () => [box, grid]);
+    const looks = pivotLooks(text, colours, format => formats[format] ?? {});
     const drawn = [3, 4, 5, 6, 7].map(row =>
       [2, 3]
         .map(col =>

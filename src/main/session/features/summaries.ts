@@ -214,7 +214,11 @@ const shownIn = ({ down, across, value }: SummaryRequest): readonly number[] => 
 function layoutAgain({ fields: had, layout }: SummaryNow, fields: readonly SummaryField[]): Again | Refusal {
   const placeOf = (at: number): number => fields.findIndex(({ name }) => sameName(name, had[at]));
   const lost = shownIn(layout).find(at => placeOf(at) < 0);
-  if (lost !== undefined) return refused(`Its list has no column headed "${had[lost]}" any more.`);
+  if (lost !== undefined) {
+    return refused(
+      `Its list has no column headed "${had[lost]}" any more. Head one so again, or make a new summary table.`,
+    );
+  }
   const { down, across, value } = layout;
   const field = placeOf(value.field);
   return {
@@ -235,7 +239,7 @@ function rowsLeftOut(session: SessionState, { list: { sheet, area } }: SummaryNo
   const rows = bottom === area.bottom + 1 ? `row ${bottom}` : `rows ${area.bottom + 1} to ${bottom}`;
   const on = sheetRef(session.prep.book.sheets[index]!.name);
   return {
-    noted: `The table is made of ${on}!${areaText(area)} and leaves out ${rows}: a new summary table takes all in.`,
+    noted: `The table is made of ${on}!${areaText(area)} and leaves out ${rows}: a new PivotTable takes all in.`,
   };
 }
 

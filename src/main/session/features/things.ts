@@ -57,6 +57,7 @@ export function linesNow(session: SessionState, key: SheetKey): DrawnLines | nul
   if (layout === null || sheet === null) return null;
   const starts = lineStarts(layout);
   const edges = edgesOf(starts);
+  const shown = layout.zeroHeight ? lineStarts({ ...layout, zeroHeight: false }) : starts;
   const hidden = new Set(layout.rows.flatMap(([row, , isHidden]) => (isHidden ? row : [])));
   const heights = Array.from(hidden, row => {
     const own = sheet.rows[sheet.rowIndex.get(row) ?? -1]?.height ?? null;
@@ -70,8 +71,8 @@ export function linesNow(session: SessionState, key: SheetKey): DrawnLines | nul
     });
   return {
     edges,
-    opened: heights.length === 0 ? edges : edgesOf(withRowHeights(starts, heights)),
-    hides: row => hidden.has(row),
+    opened: shown === starts && heights.length === 0 ? edges : edgesOf(withRowHeights(shown, heights)),
+    hides: row => hidden.has(row) || (layout.zeroHeight && !sheet.rowIndex.has(row)),
     sized: (from, size) => {
       const { to } = placeOf({ from, size }, edges);
       const tall = fitted(from.row + 1, to.row + 1);

@@ -25,6 +25,13 @@ export function readDxfs(stylesText: string, colours: Colours): readonly DxfLook
   });
 }
 
+/** The borders alone, each read when it is asked for: a workbook with PivotTables may have thousands of formats. */
+export function formatBorders(stylesText: string, colours: Colours): (id: number) => LaidBorder {
+  const list = contentOf(stylesText, findTag(stylesText, 'dxfs'), stylesText.length);
+  const formats = list === null ? [] : items(stylesText, 'dxf', list.start, list.end);
+  return id => (formats[id] ? borderOf(stylesText, formats[id], colours) : {});
+}
+
 const black = (tag: TagRecord | null, colours: Colours): string =>
   resolveColor(colorOf(tag), { ...colours, fallback: '#000000' });
 

@@ -20,11 +20,11 @@ import type {
   RuleLook,
 } from '../types.ts';
 import { barFor, iconFor, scaleColour } from './draw.ts';
-import { readDxfs } from './dxfs.ts';
+import { formatBorders, readDxfs } from './dxfs.ts';
 import { keyOf, type RuleFigures, type StatsRoom, statsOf } from './figures.ts';
 import { listRules, readRules } from './read.ts';
 
-export { listRules, readDxfs, readRules, scaleColour };
+export { formatBorders, listRules, readDxfs, readRules, scaleColour };
 
 /**
  * What the rules of one screen may ask: cells, and steps of their formulas, about a second's work each. A file can lay fifty

@@ -10,6 +10,7 @@ import type { PaneSetting, ViewFacts } from '../../read/types.ts';
 import { SHEET_VIEW_ORDER, tabColorXml, ZOOM_MAX, ZOOM_MIN, zoomAttrs } from '../../read/view.ts';
 import { madePageXml } from '../../tools/paper.ts';
 import { rowAt } from '../../write/place.ts';
+import { hidesRest } from '../../write/rowheads.ts';
 import { elementText, withElement, withSheetView, withTabColor } from '../../write/sheetxml.ts';
 import { MAX_COL, MAX_ROW } from '../areas.ts';
 import { NO_SUCH_SHEET, NOT_WRITTEN_BACK } from '../checks.ts';
@@ -205,7 +206,7 @@ function linePixels(rail: RailState, part: string, axis: 'row' | 'col', first: n
   const sizeOf = (line: number): number => {
     if (axis === 'row') {
       const { row } = rowAt(scan, line);
-      if (row?.hidden) return 0;
+      if (row?.hidden ?? hidesRest(scan)) return 0;
       return row?.height != null ? rowPx(row.height) : present ? rowPx(defaultRowHeight) : 20;
     }
     const col = columnAt(scan.cols, line);

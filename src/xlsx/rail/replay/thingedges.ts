@@ -6,6 +6,7 @@ import type { LayoutFacts, ScannedSheet } from '../../read/types.ts';
 import { type Edges, edgesOf, placeOf } from '../../things/edges.ts';
 import type { ThingAnchor, ThingPlace } from '../../things/types.ts';
 import { rowAt } from '../../write/place.ts';
+import { hidesRest } from '../../write/rowheads.ts';
 import { scanOf, standardFont } from '../frame.ts';
 import { asListed } from '../rowsnow.ts';
 import { keptFor } from '../state.ts';
@@ -18,7 +19,7 @@ const layoutOf = (rail: RailState, scan: ScannedSheet): LayoutFacts =>
 const linesBefore = keptFor((rail, part: string) => layoutOf(rail, asListed(rail, part, scanOf(rail, part))));
 
 export function startsNow(rail: RailState, replay: Replay, sheet: SheetDraft): Starts {
-  const scan = scanOf(rail, sheet.part);
+  const scan = asListed(rail, sheet.part, scanOf(rail, sheet.part));
   const before = linesBefore(rail, sheet.part);
   const around = layoutOf(rail, { ...scanSheet(sheet.around), rows: [] });
   const starts = lineStarts({ ...around, rows: before.rows });
@@ -26,7 +27,7 @@ export function startsNow(rail: RailState, replay: Replay, sheet: SheetDraft): S
   for (const [row, attrs] of replay.lines.get(sheet.part)?.rowAttrs ?? []) {
     if (!attrs.has('ht') && !attrs.has('hidden')) continue;
     const file = rowAt(scan, row).row;
-    const hidden = attrs.has('hidden') ? attrs.get('hidden') === '1' : file?.hidden;
+    const hidden = attrs.has('hidden') ? attrs.get('hidden') === '1' : (file?.hidden ?? hidesRest(scan));
     const height = attrs.has('ht') ? attrs.get('ht') : file?.height;
     heights.set(row, hidden ? 0 : (rowPx(height == null ? null : Number(height)) ?? before.defaultRowPx));
   }

@@ -220,7 +220,7 @@ export type LedHow =
   | 'table-heading'
   | 'table-formula';
 
-/** The leader of a change made of several entries. */
+/** The leader of most changes made of several entries. */
 export type LedEntry = OnSheet<'led'> & {
   readonly area: Block;
   readonly how: LedHow;

@@ -33,8 +33,12 @@ export function lookIn(text: string, shape: Region | null, theme: ThemeFacts | n
     blur: thrown.blur * POINTS,
     ...(thrown.over && { over: thrown.over * POINTS }),
   };
+  const bevel = findTag(text, 'bevelT', line?.end ?? shape.start, shape.end);
+  // Any other form of it is too soft to be told from a plain edge.
+  const rim = attr(bevel, 'prst') === 'angle' ? (numberAttr(bevel, 'w') ?? 76_200) / EMU : 0;
   return {
     fill: fillIn(text, shape.start, line?.tag.start ?? shape.end, theme),
+    ...(rim > 0 && { rim }),
     ...(shades && { shades }),
     ...(hatch && { hatch }),
     ...(shadow && { shadow }),
@@ -169,7 +173,8 @@ export const lineShades = ({ line }: Pick<ChartLook, 'line'>): ChartEffects =>
 /** The colour a shape is filled with, where it names one. */
 export const fillColour = ({ fill }: Pick<ChartLook, 'fill'>): string | null => (fill === 'none' ? null : fill);
 
-export const effectsOf = ({ shades, hatch, shadow }: ChartEffects): ChartEffects => ({
+export const effectsOf = ({ shades, hatch, shadow, rim }: ChartEffects): ChartEffects => ({
+  ...(rim && { rim }),
   ...(shades && { shades }),
   ...(hatch && { hatch }),
   ...(shadow && { shadow }),

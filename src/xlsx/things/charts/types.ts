@@ -46,6 +46,8 @@ export type ChartEffects = {
   readonly shades?: Shades;
   readonly hatch?: Hatch;
   readonly shadow?: NonNullable<ShapeFacts['shadow']>;
+  /** How wide the slanted rim is that it has all round, a little darker. */
+  readonly rim?: number;
 };
 
 export type ChartLook = ChartEffects & {
@@ -86,6 +88,10 @@ export type PointLabel = {
   readonly side: string | null;
   /** How far from there it was moved by hand, in shares of the chart's area. */
   readonly moved: Pick<Box, 'x' | 'y'> | null;
+  /** How large the room is that it has, in the same shares; null for as large as its words. */
+  readonly room: Pick<Box, 'w' | 'h'> | null;
+  /** The look of the line that leads to it from a slice far off; null for none. */
+  readonly led: ChartLook | null;
   /** The box that it stands in. */
   readonly frame: ChartLook | null;
   /** That box points at what it speaks of. */
