@@ -16,7 +16,7 @@ import { cellKey, factsOf } from '../../xlsx/rail/kinds.ts';
 import { sameValue } from '../../xlsx/rail/samevalue.ts';
 import type { CellKey, LineChange, RailEntry } from '../../xlsx/rail/types/entries.ts';
 import type { AnswerValue } from '../../xlsx/rail/types/questions.ts';
-import { holds } from '../../xlsx/read/areas.ts';
+import { holds, offset } from '../../xlsx/read/areas.ts';
 import { partText } from '../../xlsx/read/parts.ts';
 import type { Area, OpenedBook, SheetKey } from '../../xlsx/read/types.ts';
 import { moveIndex } from '../../xlsx/write/refshift.ts';
@@ -70,9 +70,7 @@ function movedPlace({ shifted, moved }: HandNote, { sheet, row, col }: Place): P
   if (moved) {
     const { key, toKey, from, dr, dc } = moved;
     if (sheet === key && holds(from, row, col)) return { sheet: toKey, row: row + dr, col: col + dc };
-    const { top, left, bottom, right } = from;
-    const onto = { top: top + dr, left: left + dc, bottom: bottom + dr, right: right + dc };
-    if (sheet === toKey && holds(onto, row, col)) return null;
+    if (sheet === toKey && holds(offset(from, dr, dc), row, col)) return null;
   }
   return { sheet, row, col };
 }

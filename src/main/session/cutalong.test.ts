@@ -13,6 +13,7 @@ import { rulesOf as colourRulesOf } from '../sheets/overlays.ts';
 import type { Session } from './index.ts';
 import { railOf } from './steps.ts';
 
+const SHEET = 'application/vnd.openxmlformats-officedocument.spreadsheetml.worksheet+xml';
 const STYLES =
   '<styleSheet xmlns="http://schemas.openxmlformats.org/spreadsheetml/2006/main"><fonts count="1"><font><sz val="11"/><name val="Calibri"/></font></fonts><fills count="1"><fill><patternFill patternType="none"/></fill></fills><borders count="1"><border/></borders><cellXfs count="1"><xf numFmtId="0" fontId="0" fillId="0" borderId="0"/></cellXfs><dxfs count="1"><dxf><font><color rgb="FFFF0000"/></font></dxf></dxfs></styleSheet>';
 const coloured = (sqref: string, priority: number, formula: string): string =>
@@ -28,9 +29,14 @@ const CELLS = { A2: 'Tea', B2: 11, B3: 12, B4: 3, C2: 9, C3: 9, D2: 1, E2: 11, F
 const ruled = (t: TestContext): Session =>
   madeSession(
     t,
-    { One: sheetXml(CELLS, RULES) },
-    { parts: { '[Content_Types].xml': contentTypes(), 'xl/styles.xml': STYLES } },
+    { One: sheetXml(CELLS, RULES), Two: {} },
+    { parts: { '[Content_Types].xml': contentTypes(['worksheets/sheet2.xml', SHEET]), 'xl/styles.xml': STYLES } },
   );
+
+const LISTED = {
+  ...{ type: 'list', operator: 'between', value2: '', allowBlank: true, showDropDown: false, showInput: true },
+  ...{ promptTitle: '', prompt: '', showError: true, errorStyle: 'stop', errorTitle: '', error: '' },
+} as const;
 
 /** The cells that their rules turn red. */
 const red = (session: Session): string =>
@@ -76,7 +82,76 @@ test('rules go along with cells that are dragged, and read what they read', t =>
     why(made.drag(0, blockNamed('D2'), blockNamed('D9'))) ?? '',
     /^D2 has a rule that colours cells, and that reads cells which would stay behind\./,
   );
-  assert.match(why(made.drag(0, blockNamed('F1:F2'), blockNamed('F9'))) ?? '', /^A rule on "One" .* reads these cells/);
+});
+
+test('rules, and names that they read, follow the cells that they read', t => {
+  const taken = (session: Session, ref: string): string | undefined => {
+    const found = session.entryRule(0, cellNamed(ref));
+    return found.ok ? `=${found.rule?.formula1}` : found.why;
+  };
+  const reds = '2:2 3:2 2:3 3:3 2:4';
+  const cases: readonly (readonly [from: string, sheet: number, to: string, comes: string | RegExp, red?: string])[] = [
+    ['F1:F2', 0, 'F9', '=$F$9:$F$10'],
+    ['F1:F2', 0, 'F2', '=$F$2:$F$3'],
+    ['F1:F2', 1, 'B2', '=Two!$B$2:$B$3'],
+    ['F1', 0, 'F9', '=$F$1:$F$2'],
+    ['G1', 0, 'H20', '=$F$1:$F$2'],
+    // Some of a rule's cells go along with what all of them read.
+    ['C1:G3', 0, 'C11', '=$F$11:$F$12', '2:2 3:2 12:3 13:3 12:4'],
+    // Each of its cells reads another.
+    ['E2', 0, 'H2', /^A rule on "One" .* reads these cells/],
+    ['G1', 1, 'A1', /^A rule on "One" .* reads these cells/],
+    ['B2', 0, 'G1', /^A rule on "One" .* reads these cells/],
+    [
+      'B2:B3',
+      0,
+      'J1',
+      /^The name "Named" stands for cells that these would go over, and is read by a rule or dropdown on "One"/,
+    ],
+  ];
+  for (const [from, sheet, to, comes, red_ = reds] of cases) {
+    const made = ruled(t);
+    assert.ok(made.setName(null, { name: 'Named', text: '=One!$J$1:$J$2', scope: -1, comment: '' }).ok);
+    const named = { ...LISTED, value1: '=Named' };
+    assert.equal(why(made.setEntryRule(0, blockNamed('L1'), named)), null);
+    const copy = made.copy(0, blockNamed(from), { cut: true });
+    const answer = made.paste(sheet, blockNamed(to), { text: copy.ok ? copy.text : '' });
+    if (comes instanceof RegExp) {
+      assert.match(why(answer) ?? '', comes, from);
+      continue;
+    }
+    assert.equal(why(answer), null, from);
+    for (const session of [made, savedAgain(t, made)]) {
+      assert.deepEqual([taken(session, 'A2'), taken(session, 'L1')], [comes, '=Named'], from);
+      assert.deepEqual(red(session).split(' ').sort(), red_.split(' ').sort(), from);
+    }
+    // A newer rule holds all of the sheet's.
+    assert.equal(why(made.setEntryRule(0, blockNamed('M1'), named)), null);
+    assert.equal(why(made.undo(made.changes()[1]!.id)), null, from);
+    assert.deepEqual([taken(made, 'A2'), taken(made, 'M1')], ['=$F$1:$F$2', '=Named'], from);
+    assert.deepEqual(red(made).split(' ').sort(), reds.split(' ').sort(), from);
+    assert.ok(made.undoAll().ok);
+    assert.equal(made.rail?.parts().size, 0, from);
+  }
+  // One that came before the move is in the list that it left, as it reads now.
+  const older = ruled(t);
+  const copy = older.copy(0, blockNamed('A2'));
+  assert.equal(why(older.paste(0, blockNamed('L1'), { text: copy.ok ? copy.text : '' })), null);
+  assert.equal(why(older.drag(0, blockNamed('F1:F2'), blockNamed('F9'))), null);
+  assert.equal(why(older.undo(older.changes()[1]!.id)), 'F1:F2 was moved to F9:F10 since. Take that back first.');
+  assert.equal(why(older.drag(0, blockNamed('G1'), blockNamed('G9'))), null);
+  assert.match(why(older.undo(older.changes()[1]!.id)) ?? '', /^G1 was moved to G9 since/);
+  while (older.changes()[0]) assert.equal(why(older.undo(older.changes()[0]!.id)), null);
+  assert.deepEqual([lists(older, 'A2 L1'), older.rail?.parts().size], ['A2', 0]);
+  const made = ruled(t);
+  assert.ok(made.setName(null, { name: 'Named', text: '=One!$F$1:$F$2', scope: -1, comment: '' }).ok);
+  assert.equal(why(made.setEntryRule(0, blockNamed('L1'), { ...LISTED, value1: '=Named' })), null);
+  assert.equal(why(made.drag(0, blockNamed('F1:F2'), blockNamed('F9'))), null);
+  for (const session of [made, savedAgain(t, made)]) {
+    assert.equal(session.names().names[0]?.text, 'One!$F$9:$F$10');
+    assert.match(why(session.type(0, cellNamed('L1'), 'Nuts')) ?? '', /list|match|rule/i);
+    assert.equal(why(session.type(0, cellNamed('L1'), 'Jam')), null);
+  }
 });
 
 test('links, notes and comments go along, on their sheet and to another', t => {

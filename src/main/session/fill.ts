@@ -11,7 +11,7 @@ import { cellKey } from '../../xlsx/rail/kinds.ts';
 import { PLAIN } from '../../xlsx/rail/looks/looks.ts';
 import { sameValue } from '../../xlsx/rail/samevalue.ts';
 import type { StyleNeed } from '../../xlsx/rail/types/entries.ts';
-import { areaText, oneCell } from '../../xlsx/read/areas.ts';
+import { areaText, offset, oneCell } from '../../xlsx/read/areas.ts';
 import type { Area, CellPlace } from '../../xlsx/read/types.ts';
 import { dateOrTime, extendLine, type FillStart, formsSeries, type Lone } from '../../xlsx/tools/fill.ts';
 import { type CellsCopied, without } from '../../xlsx/tools/rulecells.ts';
@@ -204,12 +204,7 @@ function joinedAlong(rail: Rail, key: SheetKey, from: Area, { upright, back, are
   const times = Math.ceil((upright ? heightOf(area) : widthOf(area)) / size);
   const made = Array.from({ length: times }, (_, at) => (back ? -1 : 1) * size * (at + 1)).flatMap(by => {
     const [down, across] = upright ? [by, 0] : [0, by];
-    return joined.map(({ top, left, bottom, right }) => ({
-      top: top + down,
-      left: left + across,
-      bottom: bottom + down,
-      right: right + across,
-    }));
+    return joined.map(area => offset(area, down, across));
   });
   return made.filter(one => covers(area, one));
 }

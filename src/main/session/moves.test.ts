@@ -131,6 +131,17 @@ test('a move goes back only while its figures stand where it put them, and nothi
       [onto(1, 'E1', 'A5'), typed('E1', '7')],
       'One!E1 was moved to Two!A5, and E1 was changed since. Take that back first.',
     ],
+    [
+      [
+        session => session.setName(null, { name: 'Rate', text: '=One!$A$1', scope: -1, comment: '' }),
+        dragged('A1', 'B1'),
+        session => {
+          const { key, text } = session.names().names[0]!;
+          return session.setName(key, { name: 'Rate', text: `=${text}`, scope: -1, comment: 'Of this year' });
+        },
+      ],
+      'A1 was moved to B1, and the name Rate was changed since. Take that back first.',
+    ],
     // A sheet added here gives back what was moved onto it.
     [
       [session => session.addSheet(1), onto(2, 'E1', 'A5'), typed('E1', '7')],

@@ -77,6 +77,25 @@ test('a table takes in what is typed right under it, with its formulas, and give
   }
 });
 
+test('the formulas of a column follow the cells that they read', t => {
+  const formula = '<calculatedColumnFormula>B2+$F$1</calculatedColumnFormula>';
+  const totalled = `${formula.replace('>', ' array="1">')}<totalsRowFormula>Orders!$F$1*2</totalsRowFormula>`;
+  const odd = madeSession(t, { Orders: tableSheet(ORDERS) }, tableOn(TABLE.replace(formula, () => totalled)));
+  assert.equal(why(odd.drag(0, blockNamed('F1'), blockNamed('G9'))), null);
+  assert.match(tableText(odd), /<calculatedColumnFormula array="1">B2\+\$G\$9<.*<totalsRowFormula>Orders!\$G\$9\*2</);
+  assert.partialDeepStrictEqual(odd.save(), { saved: true });
+  const made = opened(t);
+  assert.equal(why(made.drag(0, blockNamed('F1'), blockNamed('G9'))), null);
+  assert.partialDeepStrictEqual(made.save(), { saved: true });
+  for (const [at, session] of [again(t, made), made].entries()) {
+    assert.equal(why(session.type(0, cellNamed('B4'), '10')), null);
+    assert.deepEqual(line(session, 4), ['', '10', '20', '11'], String(at));
+  }
+  assert.equal(undone(made), null);
+  while (made.changes()[0]) assert.equal(undone(made), null);
+  assert.equal(made.rail?.parts().size, 0);
+});
+
 test('what belongs to a table that grew goes on with it', t => {
   const session = opened(t);
   session.format(0, blockNamed('B2:B3'), 'numFmtCode', '0.00');

@@ -1,24 +1,25 @@
 /**
  * The formulas that stand in no cell, as the workbook now has them: those of names, charts, tables, PivotTables and controls,
- * and of rules and sparklines on the sheets. What they read is not followed, so they are left as they are.
+ * and of rules and sparklines on the sheets. `features/followers` has some of them follow what they read.
  */
 import { addAll } from '../read/lists.ts';
 import { partText } from '../read/parts.ts';
 import { attr, decodeText, findTags, findTagsAmong, prefixedAttr } from '../read/tags.ts';
 import type { PackageView } from '../read/types.ts';
 import { contentTypesOf } from '../read/workbook.ts';
+import { formulasOfRule } from '../tools/entryrules.ts';
 import { formulasOfItem } from '../tools/ruleitems.ts';
-import { innerOf } from '../write/elements.ts';
+import { endOf, innerOf } from '../write/elements.ts';
 import { formulaElements } from '../write/formulaelements.ts';
 import { writtenName } from '../write/sheetnames.ts';
 import { afterCells } from '../write/shiftaround.ts';
-import { CHART_FORMULAS, CHART_TYPE, CHARTEX_TYPE, TABLE_TYPE } from '../write/shiftparts.ts';
+import { CHART_FORMULAS, CHART_TYPE, CHARTEX_TYPE, TABLE_FORMULAS, TABLE_TYPE } from '../write/shiftparts.ts';
 import { areaRef } from './areas.ts';
+import { coloursNow, rulesNow } from './features/entryrules.ts';
 import { base, frame, scanOf } from './frame.ts';
 import { sheetsNow, targetOf } from './identity.ts';
 import { seriesAreas } from './lines/placedbeside.ts';
-import { AFTER_CELLS, TABLE_FORMULAS } from './sheetsindex.ts';
-import { entryAt, standing } from './state.ts';
+import { standing } from './state.ts';
 import type { SheetKey } from './types/entries.ts';
 import type { RailState } from './types/state.ts';
 
@@ -92,10 +93,33 @@ function controlLinks(pkg: PackageView, part: string): LooseFormula[] {
   );
 }
 
-type RuleFormula = { readonly sheet: SheetKey; readonly name: string; readonly text: string };
+/** What a sheet's rules read: those on what may be typed, and those for colours. */
+export type RulesRead = { readonly entries: readonly string[]; readonly colours: readonly string[] };
 
-const ENTRY_RULES = /^formula[12]$/;
-const RULES = /^formula[12]?$/;
+type RuleFormula = {
+  readonly sheet: SheetKey;
+  readonly name: string;
+  readonly of: keyof RulesRead | 'sparklines';
+  readonly text: string;
+};
+
+const rulesRead = (rail: RailState, part: string): RulesRead => ({
+  entries: rulesNow(rail, part).flatMap(formulasOfRule),
+  colours: coloursNow(rail, part).flatMap(formulasOfItem),
+});
+
+const EXTENSION: ReadonlySet<string> = new Set(['f']);
+const RULES: ReadonlySet<string> = new Set(['dataValidations', 'conditionalFormattings']);
+
+/** What else a sheet's extension reads: sparklines, as good as always. */
+function sparklinesRead(rail: RailState, part: string): readonly string[] {
+  const text = base(rail, part);
+  const from = afterCells(text, scanOf(rail, part).rows.at(-1)?.end);
+  const rules = findTagsAmong(text, RULES, from).map(tag => [tag.start, endOf(text, tag)] as const);
+  return Array.from(formulaElements(text, EXTENSION, from)).flatMap(formula =>
+    rules.some(([start, end]) => start < formula.from && formula.from < end) ? [] : formula.text,
+  );
+}
 
 /**
  * Those of rules for colours and on what may be typed, and of sparklines, each with its sheet and that one's name. `own` says
@@ -103,20 +127,13 @@ const RULES = /^formula[12]?$/;
  */
 export function ruleFormulas(
   rail: RailState,
-  own: (sheet: SheetKey, part: string) => readonly string[] | null = () => null,
+  own: (sheet: SheetKey, part: string) => RulesRead | null = () => null,
 ): readonly RuleFormula[] {
   return sheetsNow(rail).flatMap(({ key, name, part, type }) => {
     if (part === null || type !== 'worksheet') return [];
-    const text = base(rail, part);
-    const made = entryAt(rail, 'rules', `ru:${part}`);
-    const apart = own(key, part);
-    const inFile = [...formulaElements(text, AFTER_CELLS, afterCells(text, scanOf(rail, part).rows.at(-1)?.end))]
-      // The rules made here stand in place of the file's.
-      .filter(({ tag }) => !(apart || made) || !(apart || made?.colours ? RULES : ENTRY_RULES).test(tag.local))
-      .map(formula => formula.text);
-    const here = made?.rules.flatMap(rule => [rule.formula1 ?? '', rule.formula2 ?? '']) ?? [];
-    return [...inFile, ...(apart ?? [...here, ...(made?.colours?.flatMap(formulasOfItem) ?? [])])]
-      .filter(formula => formula !== '')
-      .map(formula => ({ sheet: key, name, text: formula }));
+    const read = { ...(own(key, part) ?? rulesRead(rail, part)), sparklines: sparklinesRead(rail, part) };
+    return (['entries', 'colours', 'sparklines'] as const).flatMap(of =>
+      read[of].flatMap(text => (text === '' ? [] : { sheet: key, name, of, text })),
+    );
   });
 }

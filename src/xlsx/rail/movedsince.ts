@@ -61,7 +61,8 @@ function backProblem(rail: RailState, moved: LedEntry, own: ReadonlySet<number>)
   if (isThere && (from === null || lostLines(rail, moved))) {
     return `${where}, and rows or columns there were deleted since. Take that back first.`;
   }
-  const changed = changedWhere(rail, moved, own) ?? (from && takenPlace(rail, moved, from, own));
+  const changed =
+    changedWhere(rail, moved, own) ?? (from && takenPlace(rail, moved, from, own)) ?? followerChanged(rail, own);
   return changed && `${where}, and ${changed} was changed since. Take that back first.`;
 }
 
@@ -82,6 +83,13 @@ function changedWhere(rail: RailState, { part, area }: LedEntry, own: ReadonlySe
     }
   });
   return found;
+}
+
+/** A name that followed the cells, and would go on standing for where they were. */
+function followerChanged(rail: RailState, own: ReadonlySet<number>): string | null {
+  const isOwn = (entry: RailEntry): boolean => own.has(changeOf(entry));
+  const name = inOrder(rail, 'name').find(top => !isOwn(top) && [...layersAt(rail, top)].some(isOwn));
+  return name ? `the name ${name.ref}` : null;
 }
 
 const isFormula = (entry: RailEntry): boolean => entry.kind === 'value' && entry.value.kind === 'f';
@@ -138,7 +146,15 @@ function movedOn(
     }
     return false;
   };
+  /** Whether a move had rules follow, those of the change among them. */
+  const readOn = (moved: LedEntry): boolean =>
+    inOrder(rail, 'rules').some(top => {
+      const layers = [...layersAt(rail, top)];
+      const at = layers.findIndex(one => one.kind === 'rules' && one.follows && changeOf(one) === changeOf(moved));
+      return at >= 0 && layers.slice(at).some(one => own.has(changeOf(one)));
+    });
   for (const moved of since) {
+    if (readOn(moved)) return said(moved);
     const part = partOfSheet(rail, sourceOf(moved));
     const from = leftBy(moved);
     if (from === null || part === null) continue;

@@ -16,6 +16,7 @@ import { keyOfPlace } from '../read/sheetplaces.ts';
 import { findTag, findTags, numberAttr } from '../read/tags.ts';
 import type { CellPlace, ScannedSheet } from '../read/types.ts';
 import { contentTypesOf, partsBehind } from '../read/workbook.ts';
+import { formulasOfRule } from '../tools/entryrules.ts';
 import { formulasOfItem } from '../tools/ruleitems.ts';
 import { closeOf, endOf } from '../write/elements.ts';
 import { formulaElements, placedFormulas } from '../write/formulaelements.ts';
@@ -23,7 +24,14 @@ import { isFigure, scanned } from '../write/refshift.ts';
 import { decodeFormula, mentions, sameName } from '../write/sheetnames.ts';
 import { afterCells } from '../write/shiftaround.ts';
 import { type BookFormula, type FormulaPlace, firstCall, startUpper } from '../write/shiftgate.ts';
-import { CHART_FORMULAS, CHART_TYPE, CHARTEX_TYPE, TABLE_TYPE } from '../write/shiftparts.ts';
+import {
+  CHART_FORMULAS,
+  CHART_TYPE,
+  CHARTEX_TYPE,
+  SHEET_FORMULAS,
+  TABLE_FORMULAS,
+  TABLE_TYPE,
+} from '../write/shiftparts.ts';
 import { cellRef } from './areas.ts';
 import { asInFile, cellsSaying } from './formularuns.ts';
 import { frame, openedFormulas, openedSheetOf } from './frame.ts';
@@ -63,10 +71,6 @@ class IndexedFormula implements BookFormula {
   }
 }
 
-/** The elements that hold formulas: after a sheet's cells, in a chart, in a table. */
-export const AFTER_CELLS: ReadonlySet<string> = new Set(['f', 'formula', 'formula1', 'formula2']);
-export const TABLE_FORMULAS: ReadonlySet<string> = new Set(['calculatedColumnFormula', 'totalsRowFormula']);
-
 /** One of a sheet's cells: nothing is kept of it that its record does not say. */
 class CellFormula implements BookFormula {
   readonly #record: FormulaRecord;
@@ -101,7 +105,7 @@ function sheetFormulas(
   const after = afterCells(text, scan.rows.at(-1)?.end);
   // The sheet's own list, and that of the extension.
   const dropdowns = findTags(text, 'dataValidations', after).map(tag => [tag.start, endOf(text, tag)] as const);
-  for (const { from, text: rule } of formulaElements(text, AFTER_CELLS, after)) {
+  for (const { from, text: rule } of formulaElements(text, SHEET_FORMULAS, after)) {
     // What reads nothing is met by no change; a sheet may have tens of thousands of rules with plain limits.
     if (isFigure(rule)) continue;
     const dropdown = dropdowns.some(([start, end]) => start < from && from < end);
@@ -262,10 +266,9 @@ export function ruleNaming(rail: RailState, words: SheetWords, except: string | 
   const entry = inOrder(rail, 'rules').find(
     ({ part, rules, colours }) =>
       part !== except &&
-      [
-        ...rules.flatMap(({ formula1, formula2 }) => [formula1, formula2]),
-        ...(colours ?? []).flatMap(formulasOfItem),
-      ].some(text => text !== null && readsSheet(text, words)),
+      [...rules.flatMap(formulasOfRule), ...(colours ?? []).flatMap(formulasOfItem)].some(text =>
+        readsSheet(text, words),
+      ),
   );
   return entry ? (sheetInfo(rail, entry.sheet)?.name ?? '') : null;
 }

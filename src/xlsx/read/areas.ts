@@ -18,6 +18,23 @@ export const sameArea = (a: Area, b: Area): boolean => covers(a, b) && covers(b,
 /** The order in which a sheet's cells are written: row by row. */
 export const byPlace = (a: CellPlace, b: CellPlace): number => a.row - b.row || a.col - b.col;
 
+/** What two blocks that meet have in common. */
+export const common = (a: Area, b: Area): Area => ({
+  top: Math.max(a.top, b.top),
+  left: Math.max(a.left, b.left),
+  bottom: Math.min(a.bottom, b.bottom),
+  right: Math.min(a.right, b.right),
+});
+
+/** A block so many rows and columns on. */
+export const offset = <A extends Area>(area: A, dr: number, dc: number): A => ({
+  ...area,
+  top: area.top + dr,
+  bottom: area.bottom + dr,
+  left: area.left + dc,
+  right: area.right + dc,
+});
+
 /** The smallest block that holds both. */
 export const blockAround = (a: Area, b: Area): Area => ({
   top: Math.min(a.top, b.top),

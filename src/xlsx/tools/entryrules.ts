@@ -15,7 +15,7 @@ import { MAX_COL, MAX_ROW } from '../read/view.ts';
 import { cellTableOf, closeOf, innerOf } from '../write/elements.ts';
 import { translateFormula } from '../write/refshift.ts';
 import { topLevelFrom } from '../write/sheetxml.ts';
-import { itemOver, sqrefOf } from '../write/shiftrules.ts';
+import { itemOver, sqrefOf, withFormulas } from '../write/shiftrules.ts';
 import { escapeAttr, escapeText } from '../write/splice.ts';
 import type { CellValue } from '../write/types.ts';
 import { without } from './rulecells.ts';
@@ -360,12 +360,20 @@ export function ruleOver(rule: EntryRule, areas: readonly Area[]): EntryRule | n
   return rule.ext && rule.xml !== undefined ? { ...now, xml: itemOver(rule.xml, areas) } : now;
 }
 
+/** What a rule reads: not the items typed into a list. */
+export const formulasOfRule = ({ formula1, formula2 }: EntryRule): readonly string[] =>
+  [formula1, formula2].flatMap(text => (!text || literalItems(text) ? [] : text));
+
+/** A rule with its formulas rewritten, wherever it keeps them: the very rule where they say what they did. */
+export function ruleReading(rule: EntryRule, now: (text: string) => string): EntryRule {
+  const read = (text: string | null): string | null => (text === null || literalItems(text) ? text : now(text));
+  const [formula1, formula2] = [read(rule.formula1), read(rule.formula2)];
+  if (formula1 === rule.formula1 && formula2 === rule.formula2) return rule;
+  return { ...rule, formula1, formula2, ...(rule.xml !== undefined && { xml: withFormulas(rule.xml, now) }) };
+}
+
 /** A rule's formulas are read from its first cell: where that goes elsewhere, they go with it. */
 function anchoredAt(rule: EntryRule, from: Area, to: Area): EntryRule {
-  const down = to.top - from.top;
-  const across = to.left - from.left;
-  if (down === 0 && across === 0) return rule;
-  const moved = (text: string | null): string | null =>
-    text === null || literalItems(text) ? text : translateFormula(text, down, across).text;
-  return { ...rule, formula1: moved(rule.formula1), formula2: moved(rule.formula2) };
+  const [down, across] = [to.top - from.top, to.left - from.left];
+  return down === 0 && across === 0 ? rule : ruleReading(rule, text => translateFormula(text, down, across).text);
 }

@@ -9,7 +9,7 @@
 import { Recent } from '../formula/recent.ts';
 import { parseFormula } from '../formula/references.ts';
 import type { FixedEdges, FormulaScan, RefKind, ScannedRef, SheetSpan } from '../formula/types.ts';
-import { covers, meets } from '../read/areas.ts';
+import { common, covers, meets, offset } from '../read/areas.ts';
 import { reachOf } from '../read/lists.ts';
 import { colName } from '../read/sheet.ts';
 import type { Area, CellPlace } from '../read/types.ts';
@@ -117,14 +117,6 @@ export function overlaps(area: Area, change: LineChange): boolean {
   const [first, last] = linesOf(area, change);
   return change.at <= last && first <= lastLine(change);
 }
-
-const offset = <A extends Area>(area: A, dr: number, dc: number): A => ({
-  ...area,
-  top: area.top + dr,
-  bottom: area.bottom + dr,
-  left: area.left + dc,
-  right: area.right + dc,
-});
 
 // ---- Writing a reference ----
 
@@ -330,11 +322,15 @@ export function transposeFormula(
   return { text: mixed ? text : now, bad, mixed };
 }
 
-/** The formula after a block was cut and pasted on the sheet that `onSheet` accepts. */
-export function moveFormula(text: string, move: BlockMove, onSheet: OnSheet): FormulaRewrite {
+/** The formula after a block was cut and pasted on the sheet that `onSheet` accepts, which is told the reference too. */
+export function moveFormula(
+  text: string,
+  move: BlockMove,
+  onSheet: (sheet: SheetSpan | null, ref: ScannedRef) => boolean,
+): FormulaRewrite {
   const landed = offset(move.from, move.dr, move.dc);
   return rewrite(text, ref => {
-    if (isRun(ref.sheet) || !onSheet(ref.sheet)) return null;
+    if (isRun(ref.sheet) || !onSheet(ref.sheet, ref)) return null;
     if (covers(move.from, ref)) return { text: writeRef(offset(ref, move.dr, move.dc)) };
     const still = move.between ? holdingStill(ref, move, landed) : null;
     if (still) return { text: writeRef(still) };
@@ -356,7 +352,7 @@ function holdingStill<A extends Area>(ref: A, { from, dc }: BlockMove, landed: A
 
 type AcrossContext = {
   /** Which of the two sheets a prefix (null for none) means, seen from where the formula was. */
-  readonly at: (sheet: SheetSpan | null) => 'src' | 'dst' | null;
+  readonly at: (sheet: SheetSpan | null, ref: ScannedRef) => 'src' | 'dst' | null;
   /** The formula is one of the block's own and went with it. */
   readonly moved: boolean;
   /** The two sheets as a formula writes them, with "!". */
@@ -378,7 +374,7 @@ export function moveAcrossFormula(
   let split = false;
   const answer = rewrite(text, ref => {
     if (isRun(ref.sheet)) return null;
-    const where = context.at(ref.sheet);
+    const where = context.at(ref.sheet, ref);
     if (where === 'dst') return covers(landed, ref) ? { text: REF_ERROR, lost: true } : null;
     if (where !== 'src') return null;
 
@@ -396,13 +392,7 @@ export function moveAcrossFormula(
         split ||= rest === null;
         return rest && { text: writeRef(rest) };
       }
-      part = {
-        ...ref,
-        top: Math.max(ref.top, from.top),
-        bottom: Math.min(ref.bottom, from.bottom),
-        left: Math.max(ref.left, from.left),
-        right: Math.min(ref.right, from.right),
-      };
+      part = { ...ref, ...common(ref, from) };
     }
     const now = writeRef(offset(part, dr, dc));
     return context.moved && plain ? { text: now } : { text: context.dstPrefix + now, whole: true };

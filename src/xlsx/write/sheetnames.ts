@@ -86,7 +86,7 @@ export function renameInFormula(
  * prefix. From the first formula on that cannot be read and may name a renamed sheet, nothing more is renamed, and the
  * caller refuses the change.
  */
-export function renameInElements(text: string, locals: readonly string[], map: RenameMap): PartRename {
+export function renameInElements(text: string, locals: Iterable<string>, map: RenameMap): PartRename {
   const { splices, bad } = renameSplices(text, locals, map);
   return { text: applySplices(text, splices, 'name'), changed: splices.length, bad };
 }
@@ -94,7 +94,7 @@ export function renameInElements(text: string, locals: readonly string[], map: R
 /** The same as the spans that change. */
 export function renameSplices(
   text: string,
-  locals: readonly string[],
+  locals: Iterable<string>,
   map: RenameMap,
 ): { readonly splices: readonly Splice[]; readonly bad: string | null } {
   const splices: Splice[] = [];
@@ -134,8 +134,8 @@ export function renameSplices(
 }
 
 /** The start tags of elements of these local names; a ">" inside an attribute's value does not end one. */
-function formulaTags(locals: readonly string[]): RegExp {
-  const name = `(?:[A-Za-z_][\\w.-]*:)?(?:${locals.join('|')})`;
+function formulaTags(locals: Iterable<string>): RegExp {
+  const name = `(?:[A-Za-z_][\\w.-]*:)?(?:${[...locals].join('|')})`;
   return new RegExp(`<(${name})(?:\\s+[^\\s=<>"'/]+\\s*=\\s*(?:"[^"]*"|'[^']*'))*\\s*>`, 'g');
 }
 

@@ -16,6 +16,7 @@ import { cellTableOf, closeOf, endOf } from './elements.ts';
 import { formulaElements, mayNameSheets } from './formulaelements.ts';
 import { axisEnd, lastLine, moveArea, moveIndex, moveSpan, type OnSheet, shiftFormula } from './refshift.ts';
 import { type TopElement, tagWith, topLevelFrom } from './sheetxml.ts';
+import { SHEET_FORMULAS } from './shiftparts.ts';
 import { anchoredItem, anchoredSplices, areasOf, movedSqref } from './shiftrules.ts';
 import { drawnSplices, sparklineSplices } from './sparklines.ts';
 import { applySplices, attrValueSpan, encodeFormula, tagWithAttr, valueAt } from './splice.ts';
@@ -442,13 +443,11 @@ function sparklinesAfter(text: string, group: TagRecord, change: LineChange, onS
 
 // ---- A sheet that reads the one that changes ----
 
-const FORMULAS: ReadonlySet<string> = new Set(['formula', 'formula1', 'formula2', 'f']);
-
 /** The same of another sheet, whose cells stay where they are. `onSheet` must not accept a reference without a prefix. */
 export function shiftReadsAround(text: string, change: LineChange, onSheet: OnSheet): string {
   if (!mayNameSheets(text)) return text;
   const splices: Splice[] = [];
-  for (const { from, to, text: own } of formulaElements(text, FORMULAS, afterCells(text))) {
+  for (const { from, to, text: own } of formulaElements(text, SHEET_FORMULAS, afterCells(text))) {
     const now = own.includes('!') ? shiftFormula(own, change, onSheet) : null;
     if (now?.changed) splices.push({ at: from, end: to, insert: encodeFormula(now.text) });
   }

@@ -44,9 +44,11 @@ import {
   CHART_TYPE,
   CHARTEX_TYPE,
   movedTable,
+  SHEET_FORMULAS,
   type SheetParts,
   sheetParts,
   shiftElements,
+  TABLE_FORMULAS,
   TABLE_TYPE,
   vmlShapes,
 } from './shiftparts.ts';
@@ -588,15 +590,7 @@ const sparklinesHold: Step = subject => {
   return null;
 };
 
-const FORMULAS: ReadonlySet<string> = new Set([
-  'f',
-  'formula',
-  'formula1',
-  'formula2',
-  'definedName',
-  'calculatedColumnFormula',
-  'totalsRowFormula',
-]);
+const FORMULAS: ReadonlySet<string> = new Set([...SHEET_FORMULAS, ...TABLE_FORMULAS, 'definedName']);
 
 /** What a reference to the last thousand rows, or the last 256 columns, has in it. */
 const NEAR_THE_END = { row: /104[78]\d{3}/, col: /[WX][A-Z]{2}/i } as const;

@@ -22,6 +22,9 @@ export const TABLE_TYPE = 'application/vnd.openxmlformats-officedocument.spreads
  * an extension all of them: Excel builds the series from those.
  */
 export const CHART_FORMULAS: ReadonlySet<string> = new Set(['f', 'sqref']);
+/** What holds those of a sheet: of its cells, its rules and its sparklines. */
+export const SHEET_FORMULAS: ReadonlySet<string> = new Set(['f', 'formula', 'formula1', 'formula2']);
+export const TABLE_FORMULAS: ReadonlySet<string> = new Set(['calculatedColumnFormula', 'totalsRowFormula']);
 
 export const splice = (text: string, splices: readonly Splice[]): string =>
   spliced(text, splices, 'shiftbook: two splices overlap — refusing to write a part');

@@ -328,14 +328,9 @@ function chainOf(text: string): { readonly tag: TagRecord; readonly sheet: numbe
   });
 }
 
-// ---- Charts and tables ----
+// ---- Charts ----
 
 /** A chart part with renamed sheets' names in its formulas, and in what says which PivotTable it draws. */
 export function chartXml(text: string, map: RenameMap): PartRename {
-  return renameInElements(renamedPivotOfChart(text, map), [...CHART_FORMULAS], map);
-}
-
-/** A table part with renamed sheets' names in its columns' formulas. */
-export function tableXml(text: string, map: RenameMap): PartRename {
-  return renameInElements(text, ['calculatedColumnFormula', 'totalsRowFormula'], map);
+  return renameInElements(renamedPivotOfChart(text, map), CHART_FORMULAS, map);
 }

@@ -6,7 +6,7 @@ import { shownFormula } from '../../../xlsx/calc/typedformula.ts';
 import type { RuleWanted } from '../../../xlsx/rail/features/entryrules.ts';
 import { areaText, holds } from '../../../xlsx/read/areas.ts';
 import type { Area, CellPlace } from '../../../xlsx/read/types.ts';
-import { literalItems, NUMERIC } from '../../../xlsx/tools/entryrules.ts';
+import { literalItems, NUMERIC, ruleReading } from '../../../xlsx/tools/entryrules.ts';
 import type { EntryRule } from '../../../xlsx/tools/types.ts';
 import { translateFormula } from '../../../xlsx/write/refshift.ts';
 import { writesComma } from '../../formats.ts';
@@ -23,9 +23,7 @@ function ruleAt({ prep }: SessionState, index: number, { row, col }: CellPlace):
   const found = rules.find(({ areas }) => areas.some(area => holds(area, row, col)));
   if (!found) return null;
   const [first] = found.areas as [EntryRule['areas'][number]];
-  const here = (text: string | null): string | null =>
-    text === null || literalItems(text) ? text : translateFormula(text, row - first.top, col - first.left).text;
-  return { ...found, formula1: here(found.formula1), formula2: here(found.formula2) };
+  return ruleReading(found, text => translateFormula(text, row - first.top, col - first.left).text);
 }
 
 /** As a person types it, without its "=". */

@@ -271,16 +271,25 @@ function renewSummary(session: SessionState, key: SheetKey, { row, col }: CellPl
 /** So many rows of a list are read in one step. */
 const STEP = 1000;
 
+/** The headings of a table's list, and its layout under them. */
+function headingsNow(session: SessionState, table: SummaryNow) {
+  const { sheet, area } = table.list;
+  const refOf = (row: number, col: number): string => cellRef(area.top + row, area.left + col);
+  const [heads = []] = cellsIn(session, positionOf(session, sheet), sheet, { ...area, bottom: area.top });
+  const named = fieldsOf([heads, heads.map(() => BLANK)], refOf);
+  return { heads, refOf, found: named.ok ? layoutAgain(table, named.fields) : refused(named.why) };
+}
+
+/** Whether a table's list still has the columns that it shows. */
+export const hasColumns = (session: SessionState, table: SummaryNow): boolean => headingsNow(session, table).found.ok;
+
 /** What a table would be made of now, as far as it shows that: the other columns of its list may be long as well. */
 function* columnsShown(session: SessionState, table: SummaryNow): Reading<Again | Refusal> {
   const { sheet, area } = table.list;
   if (isTooLarge(area)) return refused(TOO_LARGE);
   const index = positionOf(session, sheet);
   const read = (block: Area) => cellsIn(session, index, sheet, block, area.top);
-  const refOf = (row: number, col: number): string => cellRef(area.top + row, area.left + col);
-  const [heads = []] = read({ ...area, bottom: area.top });
-  const named = fieldsOf([heads, heads.map(() => BLANK)], refOf);
-  const found = named.ok ? layoutAgain(table, named.fields) : refused(named.why);
+  const { heads, refOf, found } = headingsNow(session, table);
   if (!found.ok) return found;
   const shown = shownIn(found.layout);
   const [left, right] = [area.left + Math.min(...shown), area.left + Math.max(...shown)];

@@ -4,14 +4,14 @@
  * an entry for every cell written and one for the block left behind.
  */
 import type { Today } from '../../numbers/types.ts';
-import { EVERY_CELL } from '../../read/areas.ts';
+import { EVERY_CELL, offset } from '../../read/areas.ts';
 import type { Area } from '../../read/types.ts';
 import { areaRef, cellRef, cellsIn, inArea, MAX_COL, MAX_ROW, wholeKind } from '../areas.ts';
 import { sheetOfCellsProblem } from '../checks.ts';
 import { contentAt, lookOf } from '../contents.ts';
 import { blockProblem, carryBlock } from '../features/carried.ts';
+import { putFollowing } from '../features/followers.ts';
 import { formulaHidden, formulaHiddenAt } from '../features/locks.ts';
-import { putNamesMoved } from '../features/names.ts';
 import { moveRules, rulesStay } from '../features/rulemoves.ts';
 import { rowsKept } from '../frame.ts';
 import { sheetInfo } from '../identity.ts';
@@ -85,12 +85,7 @@ function moveCells(
   if (early) return refuse(early);
   const [dr, dc] = [top - from.top, left - from.left];
   if (!across && dr === 0 && dc === 0) return refuse('Those cells are there already.');
-  const moved = (area: Area): Area => ({
-    top: area.top + dr,
-    left: area.left + dc,
-    bottom: area.bottom + dr,
-    right: area.right + dc,
-  });
+  const moved = (area: Area): Area => offset(area, dr, dc);
   const landed = moved(from);
   if (top < 1 || left < 1 || landed.bottom > MAX_ROW || landed.right > MAX_COL) {
     return refuse('That would go past the edge of the sheet.');
@@ -152,9 +147,9 @@ function moveCells(
       taken.put(group);
       members.put();
       putJoins(rail, { sheet: target, part, group }, joined.map(moved));
-      putNamesMoved(rail, rewrites.names, group);
+      putFollowing(rail, rewrites.following, group, source);
       carryBlock(rail, block, group);
-      moveRules(rail, block, group);
+      moveRules(rail, block, { ...rewrites, ...rewrites.following }, group);
     },
     { heights: false, left: 'So the cells are left where they are.' },
   );

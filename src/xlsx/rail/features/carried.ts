@@ -3,6 +3,7 @@
  * conversations. One of a line that was taken out goes with that.
  */
 
+import { common, offset } from '../../read/areas.ts';
 import { parseRef } from '../../read/sheet.ts';
 import { attr, findTags } from '../../read/tags.ts';
 import type { Area, CellPlace } from '../../read/types.ts';
@@ -159,12 +160,6 @@ export function carry(rail: RailState, sheet: SheetKey, went: LinesWent, group: 
 /** The same for a block that was cut, and what stands on its cells. */
 export function carryBlock(rail: RailState, { source, target, from, landed }: BlockWent, group: number): void {
   const [down, across] = [landed.top - from.top, landed.left - from.left];
-  const by = ({ top, left, bottom, right }: Area): Area => ({
-    top: top + down,
-    left: left + across,
-    bottom: bottom + down,
-    right: right + across,
-  });
   const links = linksOn(rail, source).flatMap(({ area, target: to, location, tooltip, display }) =>
     area && meets(area, from) ? { area, now: { target: to, location, tooltip, display } } : [],
   );
@@ -175,18 +170,11 @@ export function carryBlock(rail: RailState, { source, target, from, landed }: Bl
     const stays =
       source === target ? rest.flatMap(one => (meets(one, landed) ? without(one, common(one, landed)) : one)) : rest;
     for (const one of stays) setLink(rail, source, one, now, group);
-    setLink(rail, target, by(inside), now, group);
+    setLink(rail, target, offset(inside, down, across), now, group);
   }
   const at = (cell: CellPlace) => (inArea(cell, from) ? { row: cell.row + down, col: cell.col + across } : undefined);
   carryNotes(rail, { source, target, at }, group);
 }
-
-const common = (a: Area, b: Area): Area => ({
-  top: Math.max(a.top, b.top),
-  left: Math.max(a.left, b.left),
-  bottom: Math.min(a.bottom, b.bottom),
-  right: Math.min(a.right, b.right),
-});
 
 function carryNotes(rail: RailState, went: CellsWent, group: number): void {
   const { source } = went;
@@ -244,12 +232,7 @@ function carryLinks(rail: RailState, sheet: SheetKey, { block, across, to }: Lin
   const put = (area: Area, now: LinkTarget | null): void => void made.set(areaRef(area), [area, now]);
   const going = linksOn(rail, sheet).flatMap(({ area, target, location, tooltip, display }) => {
     if (area === null || !meets(area, block)) return [];
-    const inside = {
-      top: Math.max(area.top, block.top),
-      left: Math.max(area.left, block.left),
-      bottom: Math.min(area.bottom, block.bottom),
-      right: Math.min(area.right, block.right),
-    };
+    const inside = common(area, block);
     const lines = Array.from({ length: inside[last] - inside[first] + 1 }, (_, line) => inside[first] + line);
     const after = new Set(lines.map(line => (to.has(line) ? to.get(line) : line)));
     if (lines.every(line => after.has(line))) return [];

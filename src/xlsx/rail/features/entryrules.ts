@@ -63,10 +63,12 @@ export function putRules(
     readonly colours?: readonly string[];
     /** Rules were made, and not taken away. */
     readonly made: boolean;
+    readonly follows?: boolean;
     readonly group?: number;
   },
 ): EntryOf<'rules'> {
   const part = sheetInfo(rail, sheet)?.part as string;
+  const given = colours === coloursNow(rail, part) ? undefined : colours;
   const entry: EntryOf<'rules'> = {
     id: nextId(rail),
     kind: 'rules',
@@ -75,7 +77,7 @@ export function putRules(
     ref: areaRef(area),
     area,
     rules: rules ?? rulesNow(rail, part),
-    colours: colours ?? entryAt(rail, 'rules', `ru:${part}`)?.colours ?? null,
+    colours: given ?? entryAt(rail, 'rules', `ru:${part}`)?.colours ?? null,
     ...more,
   };
   put(rail, entry);

@@ -282,12 +282,17 @@ function putName(rail: RailState, had: NameNow | null, now: NameEntry['now']): N
   return trial(rail, attempt, answer => answer.ok);
 }
 
+type NameMoved = { readonly name: NameNow; readonly text: string };
+
+/** The names whose texts are others once rewritten. What is sifted and what prints is seen to elsewhere. */
+export const namesMoved = (rail: RailState, now: (text: string) => string): readonly NameMoved[] =>
+  namesNow(rail).flatMap(name => {
+    const text = /^_xlnm\./i.test(name.name) ? name.text : now(name.text);
+    return text === name.text ? [] : { name, text };
+  });
+
 /** Has names read the cells that a change moves, as its members. */
-export function putNamesMoved(
-  rail: RailState,
-  moved: readonly { readonly name: NameNow; readonly text: string }[],
-  group: number,
-): void {
+export function putNamesMoved(rail: RailState, moved: readonly NameMoved[], group: number): void {
   // Each that is put in has the file's read anew.
   const own = new Map(fileNames(rail).map(one => [one.key, one]));
   for (const { name: before, text } of moved) {

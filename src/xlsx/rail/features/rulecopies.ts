@@ -5,7 +5,7 @@
 import { blockAround, meets } from '../../read/areas.ts';
 import { findTag, flagAttr, readTag } from '../../read/tags.ts';
 import type { Area } from '../../read/types.ts';
-import { literalItems, ruleOver } from '../../tools/entryrules.ts';
+import { ruleOver, ruleReading } from '../../tools/entryrules.ts';
 import { type CellsCopied, cellsCopied, cellsPutIn, joined, without, writtenBy } from '../../tools/rulecells.ts';
 import { areasOfItem, isLater, newItem, sansPriority } from '../../tools/ruleitems.ts';
 import type { EntryRule } from '../../tools/types.ts';
@@ -32,13 +32,12 @@ type Sort<Rule> = {
   readonly isAlike: (one: Rule, other: Rule) => boolean;
 };
 
-const staysPut = (text: string): boolean => translateFormula(text, 1, 1).text === text;
+const fromBeside = (text: string): string => translateFormula(text, 1, 1).text;
 
 const ENTRIES: Sort<EntryRule> = {
   areas: ({ areas }) => areas,
   over: (rule, areas) => ruleOver(rule, areas) ?? rule,
-  isFixed: ({ formula1, formula2 }) =>
-    [formula1, formula2].every(text => text === null || literalItems(text) !== null || staysPut(text)),
+  isFixed: rule => ruleReading(rule, fromBeside) === rule,
   elsewhere: ({ xml: _, ...rule }) => ({ ...rule, ext: false, unchanged: false }),
   isAlike: (one, other) => one.ext === other.ext && saysOf(one) === saysOf(ruleOver(other, one.areas) ?? other),
 };
@@ -50,7 +49,7 @@ const COLOURS: Sort<string> = {
   // Those of a PivotTable stay with it.
   areas: item => (flagAttr(readTag(item, 0), 'pivot') ? [] : areasOfItem(item)),
   over: itemOver,
-  isFixed: item => withFormulas(item, text => translateFormula(text, 1, 1).text) === item,
+  isFixed: item => withFormulas(item, fromBeside) === item,
   elsewhere: (item, there) => (isLater(item) ? null : newItem(item, there)),
   isAlike: (one, other) =>
     isLater(one) === isLater(other) && sansPriority(one) === sansPriority(itemOver(other, areasOfItem(one))),
@@ -141,24 +140,14 @@ export function copyRules(rail: RailState, sheet: SheetKey, copied: RulesCopied,
   const isKnown = (item: string): boolean => prefixOf(readTag(item, 0)?.name ?? '') === prefix;
   const [rules, colours] = [rulesNow(rail, part), coloursNow(rail, part)];
   const there = namesThere(rail, copied.from, sheet);
-  const written = (text: string): string =>
-    there.written(copied.follow && literalItems(text) === null ? copied.follow(text) : text);
-  const entryRules = elsewhereAs(ENTRIES, ({ formula1, formula2, ...rule }) => ({
-    ...rule,
-    formula1: formula1 && written(formula1),
-    formula2: formula2 && written(formula2),
-  }));
+  const written = (text: string): string => there.written(copied.follow ? copied.follow(text) : text);
+  const entryRules = elsewhereAs(ENTRIES, rule => ruleReading(rule, written));
   const colourRules = elsewhereAs(COLOURS, item => withFormulas(item, written));
   const rulesAfter = copied.looks ? rules : withCopied(rules, entryRules, source(rulesNow), copied);
   const coloursAfter = withCopied(colours, colourRules, source(coloursNow)?.filter(isKnown) ?? null, copied);
   if (rulesAfter === rules && coloursAfter === colours) return;
   const area = copied.copies.map(writtenBy).reduce(blockAround);
-  putRules(rail, sheet, area, {
-    rules: rulesAfter,
-    ...(coloursAfter === colours ? {} : { colours: coloursAfter }),
-    made: true,
-    group,
-  });
+  putRules(rail, sheet, area, { rules: rulesAfter, colours: coloursAfter, made: true, group });
 }
 
 // ---- Taken back from under newer rules --------------------------------------------------------------------------------------

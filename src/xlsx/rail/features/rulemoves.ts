@@ -5,20 +5,22 @@
  */
 import { parseFormula } from '../../formula/references.ts';
 import type { ScannedRef } from '../../formula/types.ts';
-import { blockAround, cornerOf, covers, meets } from '../../read/areas.ts';
+import { blockAround, common, cornerOf, covers, meets, offset } from '../../read/areas.ts';
 import type { Area, CellPlace } from '../../read/types.ts';
-import { literalItems, ruleOver } from '../../tools/entryrules.ts';
+import { formulasOfRule, ruleOver, ruleReading } from '../../tools/entryrules.ts';
 import { joined, without } from '../../tools/rulecells.ts';
 import { areasOfItem, formulasOfItem, newItem } from '../../tools/ruleitems.ts';
 import type { EntryRule } from '../../tools/types.ts';
-import { type BlockMove, moveFormula, translateFormula } from '../../write/refshift.ts';
+import { type BlockMove, translateFormula } from '../../write/refshift.ts';
 import { sameName } from '../../write/sheetnames.ts';
 import { itemOver, withFormulas } from '../../write/shiftrules.ts';
 import { areaRef } from '../areas.ts';
 import { partOfSheet, targetOf } from '../identity.ts';
+import type { RulesRead } from '../looseformulas.ts';
 import type { SheetKey } from '../types/entries.ts';
 import type { RailState } from '../types/state.ts';
 import { coloursNow, putRules, rulesNow } from './entryrules.ts';
+import { type Following, rulesFollowing } from './followers.ts';
 import { copyRules } from './rulecopies.ts';
 
 /** A block cut on one sheet, and where it lands. */
@@ -36,16 +38,11 @@ type Sort<Rule> = {
   readonly another: (rule: Rule, others: readonly Rule[]) => Rule;
 };
 
-const isRead = (text: string | null): text is string => text !== null && literalItems(text) === null;
-
 const ENTRIES: Sort<EntryRule> = {
   areas: ({ areas }) => areas,
   over: (rule, areas) => ruleOver(rule, areas) ?? rule,
-  formulas: ({ formula1, formula2 }) => [formula1, formula2].filter(isRead),
-  withFormulas: (rule, now) => {
-    const [formula1, formula2] = [rule.formula1, rule.formula2].map(text => (isRead(text) ? now(text) : text));
-    return { ...rule, formula1: formula1 ?? null, formula2: formula2 ?? null, unchanged: false };
-  },
+  formulas: formulasOfRule,
+  withFormulas: ruleReading,
   reader: areas => cornerOf(areas.slice(0, 1)),
   another: rule => rule,
 };
@@ -59,28 +56,9 @@ const COLOURS: Sort<string> = {
   another: newItem,
 };
 
-const cut = (a: Area, b: Area): readonly Area[] =>
-  meets(a, b)
-    ? [
-        {
-          top: Math.max(a.top, b.top),
-          left: Math.max(a.left, b.left),
-          bottom: Math.min(a.bottom, b.bottom),
-          right: Math.min(a.right, b.right),
-        },
-      ]
-    : [];
-
-const by = ({ top, left, bottom, right }: Area, { dr, dc }: BlockMove): Area => ({
-  top: top + dr,
-  left: left + dc,
-  bottom: bottom + dr,
-  right: right + dc,
-});
-
 /** What of a rule's cells goes, and what stays. */
 const parted = (areas: readonly Area[], { from, source, target, landed }: RulesMove) => ({
-  going: areas.flatMap(area => cut(area, from)),
+  going: areas.flatMap(area => (meets(area, from) ? common(area, from) : [])),
   staying: areas
     .flatMap(area => without(area, from))
     .flatMap(area => (source === target ? without(area, landed) : [area])),
@@ -148,8 +126,8 @@ export function rulesStay(rail: RailState, move: RulesMove): string | null {
   );
 }
 
-/** The formulas of a sheet's rules where these stay, each as the first cell left to it reads it. */
-export function formulasStaying(rail: RailState, part: string, move: RulesMove): readonly string[] {
+/** What a sheet's rules read where these stay, each as the first cell left to it does. */
+export function formulasStaying(rail: RailState, part: string, move: RulesMove): RulesRead {
   const left = <Rule>(rules: readonly Rule[], sort: Sort<Rule>): readonly string[] =>
     rules.flatMap(rule => {
       const areas = sort.areas(rule);
@@ -157,27 +135,33 @@ export function formulasStaying(rail: RailState, part: string, move: RulesMove):
       const isWhole = !areas.some(area => meets(area, move.from) || meets(area, move.landed));
       return isWhole ? sort.formulas(rule) : staying.length === 0 ? [] : sort.formulas(sort.over(rule, staying));
     });
-  return [...left(rulesNow(rail, part), ENTRIES), ...left(coloursNow(rail, part), COLOURS)];
+  return { entries: left(rulesNow(rail, part), ENTRIES), colours: left(coloursNow(rail, part), COLOURS) };
 }
 
 // ---- Going ------------------------------------------------------------------------------------------------------------------------
 
-/** The rules of the sheet that cells were cut from; the very list where none lies on them. */
-function withMoved<Rule>(rail: RailState, rules: readonly Rule[], sort: Sort<Rule>, move: RulesMove): readonly Rule[] {
+/** The rules of the sheet that cells were cut from, given also as those read on that stay; the very list where nothing changes. */
+function withMoved<Rule>(
+  rules: readonly Rule[],
+  following: readonly Rule[],
+  sort: Sort<Rule>,
+  move: RulesMove,
+  goes: (text: string) => string,
+): readonly Rule[] {
   const isHere = move.source === move.target;
   const lies = (area: Area): boolean => meets(area, move.from) || (isHere && meets(area, move.landed));
-  if (!rules.some(rule => sort.areas(rule).some(lies))) return rules;
   const now: Rule[] = [];
-  for (const rule of rules) {
-    const areas = sort.areas(rule);
+  for (const [at, own] of rules.entries()) {
+    const rule = following[at] as Rule;
+    const areas = sort.areas(own);
     if (!areas.some(lies)) {
       now.push(rule);
       continue;
     }
     const { going, staying } = parted(areas, move);
-    const landed = isHere ? going.map(area => by(area, move)) : [];
+    const landed = isHere ? going.map(area => offset(area, move.dr, move.dc)) : [];
     const was = going.length === 0 ? rule : sort.over(rule, going);
-    const followed = sort.withFormulas(was, text => followedBack(rail, text, move));
+    const followed = sort.withFormulas(going.length === 0 ? own : sort.over(own, going), goes);
     const isSame = sort.formulas(was).join('\n') === sort.formulas(followed).join('\n');
     const all = isSame ? joined([...staying, ...landed]) : staying;
     if (all.length > 0) now.push(sort.over(rule, all));
@@ -185,32 +169,34 @@ function withMoved<Rule>(rail: RailState, rules: readonly Rule[], sort: Sort<Rul
     const made = sort.over(followed, landed);
     now.push(staying.length === 0 ? made : sort.another(made, rules));
   }
-  return now;
+  return now.length === rules.length && now.every((rule, at) => rule === rules[at]) ? rules : now;
 }
 
-/** A formula that follows the cells it reads, written as if its own had not gone yet: `over` takes it there. */
-function followedBack(rail: RailState, text: string, move: RulesMove): string {
-  const followed = moveFormula(text, move, onSource(rail, move)).text;
-  return followed === text ? text : translateFormula(followed, -move.dr, -move.dc).text;
-}
-
-/** Has the rules of cut cells go along, as members of the change that an id leads. */
-export function moveRules(rail: RailState, move: RulesMove, group: number): void {
+/**
+ * Has the rules of cut cells go along, as members of the change that an id leads: `went` is what a formula says that goes with
+ * the cells, `follow` what one says that stays.
+ */
+export function moveRules(
+  rail: RailState,
+  move: RulesMove,
+  { went, follow }: { readonly went: (text: string) => string; readonly follow: Following['follow'] },
+  group: number,
+): void {
   const { source, target, from, landed, dr, dc } = move;
   const part = partOfSheet(rail, source);
   if (part === null) return;
+  const back = (text: string): string => translateFormula(text, -dr, -dc).text;
   if (source !== target) {
-    const follow = (text: string): string =>
-      moveFormula(translateFormula(text, -dr, -dc).text, move, onSource(rail, move)).text;
-    copyRules(rail, target, { from: source, copies: [{ from, to: landed }], follow }, group);
+    copyRules(rail, target, { from: source, copies: [{ from, to: landed }], follow: text => went(back(text)) }, group);
   }
   const [rules, colours] = [rulesNow(rail, part), coloursNow(rail, part)];
-  const [rulesAfter, coloursAfter] = [withMoved(rail, rules, ENTRIES, move), withMoved(rail, colours, COLOURS, move)];
+  const following = rulesFollowing(rail, part, follow(source));
+  // Written as if their own cells had not gone yet: `over` takes them there.
+  const goes = (text: string): string => (went(text) === text ? text : back(went(text)));
+  const rulesAfter = withMoved(rules, following.rules, ENTRIES, move, goes);
+  const coloursAfter = withMoved(colours, following.colours, COLOURS, move, goes);
   if (rulesAfter === rules && coloursAfter === colours) return;
-  putRules(rail, source, source === target ? blockAround(from, landed) : from, {
-    rules: rulesAfter,
-    ...(coloursAfter === colours ? {} : { colours: coloursAfter }),
-    made: true,
-    group,
-  });
+  const over = [...following.over, ...(source === target ? [landed] : [])].reduce(blockAround, from);
+  const follows = following.over.length > 0;
+  putRules(rail, source, over, { rules: rulesAfter, colours: coloursAfter, made: true, follows, group });
 }

@@ -26,7 +26,7 @@ import { formulasTyped, refuse, standing } from '../state.ts';
 import type { SheetKey } from '../types/entries.ts';
 import type { RailFeature, RailState } from '../types/state.ts';
 import { listNow, pivotCachesOfFile } from './summaries.ts';
-import { changedColumns, columnsProblem, headingFor, MOST_LETTERS, merged, putTable, tableText } from './tables.ts';
+import { changedColumns, columnsProblem, headingFor, MOST_LETTERS, putTable, tableText } from './tables.ts';
 
 // ---- What a heading says --------------------------------------------------------------------------------------------------
 
@@ -260,8 +260,7 @@ function headingsGiven(
       changes.push({ at, name: to, born });
     }
     given[down] = said;
-    if (changes.length > 0)
-      puts.push(group => putTable(rail, sheet, table, group, { columns: merged(before, changes) }));
+    if (changes.length > 0) puts.push(group => putTable(rail, sheet, table, group, { columns: changes }));
   }
   const put = (group: number): void => {
     for (const one of puts) one(group);

@@ -10,12 +10,12 @@ import { areaText } from '../../read/areas.ts';
 import type { Area, CellPlace } from '../../read/types.ts';
 import { ownOrNaming } from '../../write/shiftgate.ts';
 import { startUpper } from '../../write/shiftwords.ts';
-import { cellRef, sameArea } from '../areas.ts';
+import { cellRef } from '../areas.ts';
 import { asInFile, formulasOf } from '../formularuns.ts';
 import { sheetsNow, targetOf } from '../identity.ts';
 import { HOLDERS, looseFormulas, ruleFormulas } from '../looseformulas.ts';
 import { objectsNow } from '../objects.ts';
-import { formulasTyped, inOrder } from '../state.ts';
+import { formulasTyped } from '../state.ts';
 import type { LineChange, SheetKey } from '../types/entries.ts';
 import type { RailState } from '../types/state.ts';
 import { sheetRef } from '../words.ts';
@@ -69,15 +69,5 @@ function readerOf(rail: RailState, key: SheetKey, body: Area, ends: boolean): st
   const rule = ruleFormulas(rail).find(({ sheet, text }) => reads(text, sheet));
   if (rule) return `a rule or dropdown on "${rule.name}"`;
   const loose = looseFormulas(rail).find(({ text }) => reads(text, null));
-  if (loose) return loose.where === 'name' ? `the name ${loose.name}` : HOLDERS[loose.where];
-  const charted = inOrder(rail, 'thing').some(
-    ({ sheet, now }) =>
-      sheet === key &&
-      now !== null &&
-      'chart' in now &&
-      now.chart?.layout.series.some(({ labels, values }) =>
-        [labels, values].some(area => area && sameArea(area, { ...area, top: body.top, bottom: body.bottom })),
-      ),
-  );
-  return charted ? HOLDERS.chart : null;
+  return loose ? (loose.where === 'name' ? `the name ${loose.name}` : HOLDERS[loose.where]) : null;
 }

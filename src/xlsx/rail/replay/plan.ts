@@ -12,13 +12,12 @@ import { contentTypesOf, partsBehind, readRels, relsFor } from '../../read/workb
 import { typesWith, withRelationships } from '../../write/packagelists.ts';
 import { DRAWING_TYPES, rewrittenLinks } from '../../write/shapelinks.ts';
 import { renameInElements, renameInFormula } from '../../write/sheetnames.ts';
-import { CHART_TYPE, sheetParts as partsOnSheet, TABLE_TYPE } from '../../write/shiftparts.ts';
+import { CHART_TYPE, sheetParts as partsOnSheet, TABLE_FORMULAS, TABLE_TYPE } from '../../write/shiftparts.ts';
 import { PIVOT_CACHE_TYPE, PIVOT_TABLE_TYPE, renamedSource } from '../../write/shiftpivots.ts';
 import {
   appXml,
   calcChainWithout,
   chartXml,
-  tableXml,
   WORKSHEET_REL,
   WORKSHEET_TYPE,
   workbookXml,
@@ -294,7 +293,7 @@ const renamedLinks = (text: string, map: RenameMap): string =>
 /** What names sheets and columns beside the workbook's own part and the sheets, by what it is. */
 const RENAMES: ReadonlyMap<string | null, (text: string, map: RenameMap) => string> = new Map([
   [CHART_TYPE, (text, map) => chartXml(text, map).text],
-  [TABLE_TYPE, (text, map) => tableXml(text, map).text],
+  [TABLE_TYPE, (text, map) => renameInElements(text, TABLE_FORMULAS, map).text],
   [PIVOT_CACHE_TYPE, renamedSource],
   ...Array.from(DRAWING_TYPES, type => [type, renamedLinks] as const),
 ]);

@@ -2,6 +2,7 @@
  * The standing changes as bytes: every part that they change, written from its opened text in one go, step by step. A
  * feature writes in one of the steps (`RailFeature.steps` and `sheetSteps`), after what stands there already.
  */
+
 import { textPart } from '../../read/parts.ts';
 import type { ChangedPart, PartsMap, Splice } from '../../read/types.ts';
 import { relsFor } from '../../read/workbook.ts';
@@ -11,6 +12,7 @@ import { ChangeRefused } from '../../write/refused.ts';
 import { hidesUnlisted, unlistedAs } from '../../write/rowheads.ts';
 import { sheetSplices } from '../../write/sheet.ts';
 import { renameSplices } from '../../write/sheetnames.ts';
+import { SHEET_FORMULAS } from '../../write/shiftparts.ts';
 import { calcChainWithoutCells } from '../../write/structure.ts';
 import { replayStyles } from '../../write/styles.ts';
 import type { RenameMap } from '../../write/types.ts';
@@ -30,7 +32,7 @@ import { writeCells } from './replaycells.ts';
 import { writeLines, writeWidths } from './replaylines.ts';
 import { hasNow, leaveOutUnmade, madeOf, putText, removePart, textNow } from './replayparts.ts';
 import { writeArrays } from './richparts.ts';
-import { FORMULA_ELEMENTS, SheetText } from './sheettext.ts';
+import { SheetText } from './sheettext.ts';
 import { SHEET_STEPS, STEPS } from './steps.ts';
 
 /**
@@ -215,7 +217,7 @@ function renamedIn(rail: RailState, part: string, settled: { readonly text: stri
   renamesKnown(rail).set(map, known);
   const had = known.get(part);
   if (had?.text === text) return had.splices;
-  const { splices } = renameSplices(text, FORMULA_ELEMENTS, map);
+  const { splices } = renameSplices(text, SHEET_FORMULAS, map);
   known.set(part, { text, splices });
   return splices;
 }

@@ -5,17 +5,16 @@
  * steps change it apart, and their change comes out as a few spans again: a typed value on a sheet of 100,000 rows costs
  * no more when the sheet has another zoom or was renamed.
  */
+
 import { applySplices, splicedPart, textPart } from '../../read/parts.ts';
 import { findTag } from '../../read/tags.ts';
 import type { ChangedPart, ScannedSheet, Splice } from '../../read/types.ts';
 import { cellTableOf } from '../../write/elements.ts';
 import { renameInElements } from '../../write/sheetnames.ts';
+import { SHEET_FORMULAS } from '../../write/shiftparts.ts';
 import type { RenameMap } from '../../write/types.ts';
 import { readsAsOpened } from '../restingsheets.ts';
 import type { OpenedPart, SheetDraft } from '../types/state.ts';
-
-/** The elements of a sheet that hold formulas. */
-export const FORMULA_ELEMENTS: readonly string[] = ['f', 'formula', 'formula1', 'formula2'];
 
 export class SheetText implements SheetDraft {
   readonly part: string;
@@ -96,7 +95,7 @@ export class SheetText implements SheetDraft {
 
   /** Gives every formula the new names of the sheets it reads. `known` are those spans in the base as it stands. */
   rename(map: RenameMap, known: readonly Splice[]): void {
-    const renamed = (text: string): string => renameInElements(text, FORMULA_ELEMENTS, map).text;
+    const renamed = (text: string): string => renameInElements(text, SHEET_FORMULAS, map).text;
     if (this.#changedWhole()) {
       this.text = renamed(this.text);
       return;

@@ -18,7 +18,7 @@ import { endOf } from '../../write/elements.ts';
 import { renameInElements } from '../../write/sheetnames.ts';
 import { afterCells } from '../../write/shiftaround.ts';
 import { besideWords } from '../../write/shiftbeside.ts';
-import { CHART_TYPE, TABLE_TYPE } from '../../write/shiftparts.ts';
+import { CHART_FORMULAS, CHART_TYPE, TABLE_FORMULAS, TABLE_TYPE } from '../../write/shiftparts.ts';
 import { applySplices, attrValueSpan, tagWithAttr, valueAt } from '../../write/splice.ts';
 import { renameTablesIn, type TableNames } from '../../write/tablenames.ts';
 import type { RenameMap } from '../../write/types.ts';
@@ -318,9 +318,6 @@ function relsCopied(
 const copyFor = (copies: ReadonlyMap<string, string>, target: string): string | undefined =>
   copies.get(target) ?? [...copies].find(([part]) => part.toLowerCase() === target.toLowerCase())?.[1];
 
-const CHART_CELLS: readonly string[] = ['f', 'sqref'];
-const TABLE_FORMULAS: readonly string[] = ['calculatedColumnFormula', 'totalsRowFormula'];
-
 function copiedText(
   rail: RailState,
   source: string,
@@ -344,7 +341,7 @@ function copiedText(
         },
       );
     case 'chart':
-      return renameInElements(withSeriesIds(text, fresh), CHART_CELLS, sheets).text;
+      return renameInElements(withSeriesIds(text, fresh), CHART_FORMULAS, sheets).text;
     case 'boxes':
       return withOwnNumbers(rail, text);
     case 'notes':
@@ -362,7 +359,7 @@ function copiedText(
         if (tag.attrs.has(attribute)) head = tagWithAttr(head, attribute, name, []);
       }
       const named = own.slice(0, tag.start) + head + own.slice(tag.end);
-      return renameTablesIn(renameInElements(named, TABLE_FORMULAS, sheets).text, new Set(TABLE_FORMULAS), tables);
+      return renameTablesIn(renameInElements(named, TABLE_FORMULAS, sheets).text, TABLE_FORMULAS, tables);
     }
     default:
       return text;

@@ -8,23 +8,17 @@ import { placeOfKey } from '../../read/sheetplaces.ts';
 import { withoutReferences } from '../../write/refshift.ts';
 import { naming } from '../../write/shiftgate.ts';
 import { projectNow } from '../features/code.ts';
+import { namesMoved } from '../features/names.ts';
 import { sheetsNow, targetOf } from '../identity.ts';
 import { namesRead } from '../namereaders.ts';
 import type { SheetKey } from '../types/entries.ts';
-import type { NameNow } from '../types/questions.ts';
 import type { RailState } from '../types/state.ts';
 
-type NameLost = { readonly name: NameNow; readonly text: string };
-
 /** Each with what it stands for once the sheet is gone. A sheet's own names go with it. */
-export function namesLost(rail: RailState, key: SheetKey): readonly NameLost[] {
+export function namesLost(rail: RailState, key: SheetKey): ReturnType<typeof namesMoved> {
   const isOn = naming(targetOf(rail, key).name);
   const own = placeOfKey(key, rail.book.sheets.length);
-  const lost = rail.ask.namesNow(rail).flatMap((name): readonly NameLost[] => {
-    if (name.scope === own || /^_xlnm\./i.test(name.name)) return [];
-    const text = withoutReferences(name.text, isOn);
-    return text === name.text ? [] : [{ name, text }];
-  });
+  const lost = namesMoved(rail, text => withoutReferences(text, isOn)).filter(({ name }) => name.scope !== own);
   if (lost.length === 0) return [];
   const isUsed = namesUsed(rail);
   return lost.filter(({ name }) => !isUsed(name.name));

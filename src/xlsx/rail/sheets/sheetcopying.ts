@@ -14,6 +14,7 @@ import { unselectTab } from '../../write/place.ts';
 import { LONGEST_NAME, renameInElements, renameInFormula, sameName } from '../../write/sheetnames.ts';
 import { withElement } from '../../write/sheetxml.ts';
 import { afterCells } from '../../write/shiftaround.ts';
+import { SHEET_FORMULAS } from '../../write/shiftparts.ts';
 import { tagWithAttr } from '../../write/splice.ts';
 import { renameTables, renameTablesIn, type TableNames } from '../../write/tablenames.ts';
 import type { RenameMap } from '../../write/types.ts';
@@ -39,7 +40,6 @@ import { type AddedSheetResult, newPlace, nextKey, orderWith, putSheet, takenNam
 import { accepted, sheetsProblem } from './sheetgate.ts';
 
 /** Where a formula in a sheet's text is, but for its cells' own: in rules and dropdowns. */
-const FORMULAS = ['f', 'formula', 'formula1', 'formula2'];
 
 /** `newId` makes the identifiers that the copy has of its own. */
 export function copySheet(
@@ -137,7 +137,7 @@ function aloneText(rail: RailState, part: string): string {
  */
 function copyText(text: string, sheets: RenameMap, tables: TableNames, newId: () => string): string {
   const own = withElement(withoutPrinters(unselectTab(text)), 'hyperlinks', null);
-  const renamed = renameTablesIn(renameInElements(own, FORMULAS, sheets).text, new Set(FORMULAS), tables);
+  const renamed = renameTablesIn(renameInElements(own, SHEET_FORMULAS, sheets).text, SHEET_FORMULAS, tables);
   return renamed.replace(
     /(\sxr:uid\s*=\s*["'])\{[\da-f-]{36}\}/gi,
     (_, before: string) => `${before}{${newId().toUpperCase()}}`,

@@ -305,6 +305,8 @@ type RulesEntry = OnSheet<'rules'> & {
   readonly colours: readonly string[] | null;
   readonly area: Area;
   readonly made: boolean;
+  /** Some read what they read where it went. */
+  readonly follows?: boolean;
 };
 
 /** The leader of totals put in, or taken away, for each group of a list. */

@@ -1,0 +1,83 @@
+/**
+ * What names cells and stands in none, where those are elsewhere now: names, the columns of tables, rules, charts made here and
+ * the lists of PivotTables. Each follows as a member of the change that puts the cells elsewhere, or has a table grow over more.
+ */
+import type { ScannedRef } from '../../formula/types.ts';
+import { blockAround, bothCorners } from '../../read/areas.ts';
+import { parseRange } from '../../read/sheet.ts';
+import type { Area } from '../../read/types.ts';
+import { ruleReading } from '../../tools/entryrules.ts';
+import { areasOfItem } from '../../tools/ruleitems.ts';
+import { columnReading, columnTexts } from '../../tools/tables.ts';
+import { withFormulas } from '../../write/shiftrules.ts';
+import { areaRef } from '../areas.ts';
+import { sheetsNow } from '../identity.ts';
+import { chartReading } from '../lines/placedbeside.ts';
+import { objectsNow } from '../objects.ts';
+import { nextId, put, standing } from '../state.ts';
+import type { RailEntry, SheetKey } from '../types/entries.ts';
+import type { RailState } from '../types/state.ts';
+import { coloursNow, putRules, rulesNow } from './entryrules.ts';
+import { namesMoved, putNamesMoved } from './names.ts';
+import { putTable, tableText } from './tables.ts';
+
+/** Which references follow. */
+export type Meant = (ref: ScannedRef) => boolean;
+
+/** What every row of a table reads alike. */
+export const IN_ALL_ROWS: Meant = ({ abs }) => abs.top && abs.bottom;
+
+export type Following = {
+  /** What a formula says now that stands on a sheet, or on none. */
+  readonly follow: (on: SheetKey | null) => (text: string) => string;
+  /** What one says that a table's column has for every row. */
+  readonly ofColumn: (text: string, on: SheetKey) => string;
+};
+
+/** Has everything follow; `apart` is a sheet whose rules are seen to by themselves. */
+export function putFollowing(
+  rail: RailState,
+  { follow, ofColumn }: Following,
+  group: number,
+  apart: SheetKey | null = null,
+): void {
+  putNamesMoved(rail, namesMoved(rail, follow(null)), group);
+
+  for (const { key, part, type } of sheetsNow(rail)) {
+    if (part === null || type !== 'worksheet') continue;
+    for (const table of objectsNow(rail).tablesOn(key)) {
+      const changes = columnTexts(tableText(rail, table.part)).flatMap(column => {
+        const now = columnReading(column, text => ofColumn(text, key), follow(key));
+        return now === column ? [] : now;
+      });
+      if (changes.length > 0) putTable(rail, key, table, group, { columns: changes });
+    }
+    const { rules, colours, over } = rulesFollowing(rail, part, follow(key));
+    if (key === apart || over.length === 0) continue;
+    putRules(rail, key, over.reduce(blockAround), { rules, colours, made: true, follows: true, group });
+  }
+
+  const areaNow = (sheet: SheetKey) => (area: Area) => parseRange(follow(sheet)(bothCorners(area))) ?? area;
+  for (const { group: _group, under: _under, ...entry } of standing(rail, 'thing')) {
+    if (entry.now === null || !('chart' in entry.now) || !entry.now.chart) continue;
+    const chart = chartReading(entry.now.chart, areaNow(entry.sheet));
+    if (chart === entry.now.chart) continue;
+    put(rail, { ...entry, id: nextId(rail), group, now: { ...entry.now, chart } } as RailEntry);
+  }
+  for (const { group: _group, under: _under, ...entry } of standing(rail, 'summary')) {
+    const area = entry.list.table === null ? parseRange(entry.list.ref) : null;
+    const ref = area && areaRef(areaNow(entry.list.sheet)(area));
+    if (ref === null || ref === entry.list.ref) continue;
+    put(rail, { ...entry, id: nextId(rail), group, ref, list: { ...entry.list, ref } });
+  }
+}
+
+/** A sheet's rules with their formulas rewritten, each in its place, and the cells of those that say something else now. */
+export function rulesFollowing(rail: RailState, part: string, now: (text: string) => string) {
+  const [was, coloured] = [rulesNow(rail, part), coloursNow(rail, part)];
+  const rules = was.map(rule => ruleReading(rule, now));
+  const colours = coloured.map(item => withFormulas(item, now));
+  const coloursOver = coloured.flatMap((item, at) => (item === colours[at] ? [] : areasOfItem(item)));
+  const over = [...was.flatMap((rule, at) => (rule === rules[at] ? [] : rule.areas)), ...coloursOver];
+  return { rules, colours: coloursOver.length === 0 ? coloured : colours, over };
+}
