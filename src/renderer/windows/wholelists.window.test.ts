@@ -188,12 +188,12 @@ test('an entry rule that Excel could not read is refused, and what was typed sta
 
 test('totals between the rows are to be taken away before a sort, and a link goes up with repeats removed', async () => {
   await open('Linked.xlsx', LINKED);
-  await pressCell(2, 1);
+  await pressCell(3, 1);
   await act('totals-open');
   await until(`!document.getElementById('tidy').hidden`);
   await keys('Enter');
   await until(`__calvora.changes.length === 1 && document.getElementById('tidy').hidden`);
-  await pressCell(2, 1);
+  await pressCell(3, 1);
   await act('sort-az');
   await until(`document.body.textContent.includes('Take the totals away first.')`);
   await changes(1);

@@ -1,4 +1,5 @@
 /** Following the chosen cell's link: the main process opens an address, the page goes to a place in the workbook. */
+import { act } from '../actions.ts';
 import { qor } from '../bridge.ts';
 import { shownNow } from '../current.ts';
 import { readyForCommand } from '../followers.ts';
@@ -48,7 +49,7 @@ async function followLink(): Promise<void> {
 /** As in Excel a press follows a link within the workbook. One that leads out of it has its button. */
 function linkPressed(): boolean {
   const follows = state.selection?.link?.internal === true && state.editing === null && state.lookFrom === null;
-  if (follows) void followLink();
+  if (follows) void act('open-link');
   return follows;
 }
 
