@@ -9,6 +9,7 @@
 import type { FormulaStep, FormulaWords } from '../xlsx/calc/types.ts';
 import type { BarDrawing, IconChoice, SparkDraw } from '../xlsx/display/types.ts';
 import type { FunctionHelp } from '../xlsx/formula/types.ts';
+import type { Refusal } from '../xlsx/numbers/refusal.ts';
 import type {
   Area,
   BookKind,
@@ -40,6 +41,7 @@ export type {
   LayoutFacts,
   Look,
   Place,
+  Refusal,
   SheetNote,
   SheetThing,
   SparkDraw,
@@ -74,18 +76,6 @@ export type Token = string;
 export type JournalId = string;
 
 // --- Answers every operation shares --------------------------------------------------------------------------------
-
-/** Nothing was done, and `why` says why in one sentence that is shown unchanged. */
-export type Refusal = {
-  readonly ok: false;
-  readonly why: string;
-  /** The kind of question this refusal raises; the main process asks it and makes the change again with the answer. */
-  readonly ask?: string;
-  /** The title a workbook gives its own question. */
-  readonly title?: string;
-  /** Before which character of what was typed the fault lies, where that is known. */
-  readonly caret?: number | undefined;
-};
 
 /** A picker or print dialog was closed. */
 export type Canceled = { readonly ok: false; readonly canceled: true };

@@ -89,12 +89,12 @@ export function createDoor(needs: DoorNeeds) {
   async function openPath(filePath: string, { asked = false, password = null }: OpenOptions = {}): Promise<OpenAnswer> {
     if (typeof filePath !== 'string' || filePath === '') return { opened: false, reason: 'No file was chosen.' };
     const label = labelFor(filePath);
-    const refused = (reason: string): OpenRefusal => ({ opened: false, label, reason });
-    if (!isOpenablePath(filePath)) return refused(extensionRefusal(filePath));
+    const notOpened = (reason: string): OpenRefusal => ({ opened: false, label, reason });
+    if (!isOpenablePath(filePath)) return notOpened(extensionRefusal(filePath));
     const { available, reason } = availability(filePath);
-    if (!available) return refused(reason ?? '');
+    if (!available) return notOpened(reason ?? '');
     const tooBig = sizeRefusal(filePath);
-    if (tooBig !== null) return refused(tooBig);
+    if (tooBig !== null) return notOpened(tooBig);
 
     if (!asked) {
       const work = await needs.offerWork(filePath, label);
@@ -109,7 +109,7 @@ export function createDoor(needs: DoorNeeds) {
     /** What the person has answered for: a password takes its time, and they may work on meanwhile. */
     let answered = asked ? changed() : null;
     for (;;) {
-      if (bytes === null) return refused(UNREADABLE_FILE);
+      if (bytes === null) return notOpened(UNREADABLE_FILE);
       let waited = false;
       if (letters === null && isLettersQuestion(filePath, bytes)) {
         waited = true;
@@ -128,7 +128,7 @@ export function createDoor(needs: DoorNeeds) {
         made = await readFile(filePath, bytes, { password, letters, marks, dpr });
       } catch (error) {
         needs.report(error);
-        return refused(UNREADABLE_BOOK);
+        return notOpened(UNREADABLE_BOOK);
       }
       if ('opened' in made) return made;
       read = made;
@@ -163,7 +163,7 @@ export function createDoor(needs: DoorNeeds) {
       return read.says ? { ...view, says: read.says } : view;
     } catch (error) {
       needs.report(error);
-      return refused(UNREADABLE_BOOK);
+      return notOpened(UNREADABLE_BOOK);
     }
   }
 
@@ -174,12 +174,12 @@ export function createDoor(needs: DoorNeeds) {
     { password, letters, marks, dpr }: ReadAs & { readonly password: string | null; readonly dpr: number },
   ): Promise<Read | OpenRefusal> {
     const label = labelFor(filePath);
-    const refused = (reason: string): OpenRefusal => ({ opened: false, label, reason });
+    const notOpened = (reason: string): OpenRefusal => ({ opened: false, label, reason });
     const ext = extname(filePath).toLowerCase();
     if (TEXT_EXTENSIONS.has(ext)) {
       const stem = basename(filePath, extname(filePath));
       const made = textWorkbook(disk, { ext, stem, letters: chosen(letters), marks, dpr, ...settings() });
-      if (!made.ok) return refused(made.why);
+      if (!made.ok) return notOpened(made.why);
       const { bytes, book, kind, readAs, says } = made;
       return { bytes, book, text: { kind, disk, readAs }, lock: null, says };
     }
@@ -195,12 +195,12 @@ export function createDoor(needs: DoorNeeds) {
       );
       // Another password was asked about meanwhile.
       if (unlocked === null) return CANCELED;
-      if (unlocked.bytes === null) return { ...locked, reason: unlocked.refused.says };
+      if (unlocked.bytes === null) return { ...locked, reason: unlocked.fault.says };
       bytes = unlocked.bytes;
       lock = { password, disk };
     }
     const book = openWorkbook(bytes);
-    return book.ok ? { bytes, book, text: null, lock } : refused(book.why);
+    return book.ok ? { bytes, book, text: null, lock } : notOpened(book.why);
   }
 
   /** Makes a session the one open workbook. Throws, with all as it was, when it cannot be shown. */

@@ -22,8 +22,8 @@ import { moveArea, translateFormula, transposeFormula } from '../../xlsx/write/r
 import { lastCellOf } from '../sheets/index.ts';
 import { positionOf } from './addresses.ts';
 import { shownAnswer } from './byhand.ts';
-import { type Refused, refused } from './steps.ts';
-import type { Copied, SessionState, SheetKey } from './types.ts';
+import { refused } from './steps.ts';
+import type { Copied, Refusal, SessionState, SheetKey } from './types.ts';
 
 /** A block to be copied, and whether it stands for whole rows or columns. */
 type Source = Pick<Copied, 'key' | 'area' | 'whole' | 'pieces'> & {
@@ -132,7 +132,7 @@ export function copiedCells(
   chosen: Area,
   way: PasteWay,
   targetKey: SheetKey,
-): CopiedCells | Refused {
+): CopiedCells | Refusal {
   const { key, whole, pieces, answers = false } = source;
   if (pieces) return copiedPieces(session, rail, key, pieces, chosen, way, targetKey);
   const from = whole === null ? source.area : asUsed(session, source.area, whole, key, targetKey);
@@ -167,7 +167,7 @@ export function copiedCells(
       ? []
       : linesOf(rail, { key, from, isSpread }, { key: targetKey, area }, whole === 'rows' ? 'row' : 'col', looks);
   const items = itemsOf(session, rail, key, from, way, targetKey, area, answers);
-  if (!Array.isArray(items)) return items as Refused;
+  if (!Array.isArray(items)) return items as Refusal;
   const cells = height * width === 1 ? ontoJoined(rail, items, targetKey, area) : items;
   if (way === 'values' || way === 'formulas') {
     return {
@@ -259,7 +259,7 @@ function copiedPieces(
   { top, left }: Area,
   way: PasteWay,
   targetKey: SheetKey,
-): CopiedCells | Refused {
+): CopiedCells | Refusal {
   if (way === 'transposed') {
     return refused(
       'These rows were copied from a sifted list. Swapping them round is not built yet: paste them as they are, and copy those.',
@@ -311,7 +311,7 @@ function itemsOf(
   targetKey: SheetKey,
   area: Area,
   answers: boolean,
-): readonly (readonly PasteItem[])[] | Refused {
+): readonly (readonly PasteItem[])[] | Refusal {
   const swapped = way === 'transposed';
   const cells = Array.from({ length: heightOf(area) }, () => new Array<PasteItem>(widthOf(area)));
   const [height, width] = swapped ? [widthOf(from), heightOf(from)] : [heightOf(from), widthOf(from)];

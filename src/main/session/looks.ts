@@ -19,7 +19,7 @@ import { type Emptied, emptied } from './features/links.ts';
 import { marksProblem } from './features/locks.ts';
 import { heldBySize } from './features/things.ts';
 import { changeShown, noneShows, outOfSight, piecesOf, type Stood } from './shownrows.ts';
-import { done, ended, type Refused, railOf, refused } from './steps.ts';
+import { done, ended, railOf, refused } from './steps.ts';
 import type { Refusal, SessionAnswer, SessionState, SheetKey } from './types.ts';
 import { doneWithRoom } from './widening.ts';
 
@@ -46,12 +46,12 @@ const widerBy = <Entry>(
 
 export function lookMembers(session: SessionState) {
   /** Whole columns are formatted as columns, whatever a filter shows of them. */
-  const formatShown = <Answer extends { readonly ok: true } | Refused>(
+  const formatShown = <Answer extends { readonly ok: true } | Refusal>(
     key: SheetKey,
     area: Area,
     change: (rail: Rail, piece: Area) => Answer,
     changes: readonly (readonly [string, FormatValue])[],
-  ): readonly Stood<Answer>[] | Refused => {
+  ): readonly Stood<Answer>[] | Refusal => {
     const rail = railOf(session);
     const whole = wholeKind(area);
     if (whole === null || whole === 'rows') {
@@ -108,12 +108,12 @@ export function lookMembers(session: SessionState) {
       const rail = railOf(session);
       const linked = rail.linksNow(key).flatMap(one => one.area ?? []);
       // Links go with their cells piece by piece; without any, every piece is emptied at once.
-      const together = (pieces: readonly Area[]): Emptied | Refused | null => {
+      const together = (pieces: readonly Area[]): Emptied | Refusal | null => {
         if (pieces.some(piece => linked.some(one => meets(one, piece)))) return null;
         const answer = rail.clearPieces(key, area, pieces, 'Emptied, where rows show');
         return answer.ok ? { ok: true, changed: true, unlinked: false } : refused(answer.why);
       };
-      const made = changeShown<Emptied | Refused>(session, key, area, piece => emptied(rail, key, piece), together);
+      const made = changeShown<Emptied | Refusal>(session, key, area, piece => emptied(rail, key, piece), together);
       if (!('length' in made)) return made;
       const placed = made.some(({ unlinked }) => unlinked) ? { relayout: true } : {};
       const cleared = made.some(({ changed }) => changed);

@@ -363,7 +363,7 @@ export function reach(
     if (walk.placeOf(reader) !== -1 || !(reader.typed || stands(state, reader))) continue;
     const place = walk.take(reader);
     const problem = heldToFile(reader);
-    if (problem !== null) return refused(state, reader, problem);
+    if (problem !== null) return refusedAt(state, reader, problem);
     join(state, reader, place, list, add);
   }
   for (let at = 0; at < list.length; at++) {
@@ -387,22 +387,22 @@ export function reach(
       if (block?.spill === true && before === from && !reader.typed) continue;
       const place = before === -1 ? walk.take(reader) : before;
       // Among thousands that read all of them, looking on would take the square of their number.
-      if (from === place && !isFree(state)) return refused(state, reader, loopProblem(state, reader));
+      if (from === place && !isFree(state)) return refusedAt(state, reader, loopProblem(state, reader));
       if (from !== -1 && !inWay) walk.edge(from, place);
       if (before !== -1) continue;
       const problem = heldToFile(reader);
-      if (problem !== null) return refused(state, reader, problem);
+      if (problem !== null) return refusedAt(state, reader, problem);
       join(state, reader, place, list, add);
     }
     if (own === null || told.length === 0) continue;
-    if (!isFree(state) && readsItself(state, own)) return refused(state, own, loopProblem(state, own));
+    if (!isFree(state) && readsItself(state, own)) return refusedAt(state, own, loopProblem(state, own));
     for (const audience of told) walk.tells(from, audience);
   }
   const order = walk.ordered();
   if (order.length === walk.formulas.length) return { ok: true, walk, order, looped: [] };
   const looped = walk.waitingStill();
   if (isFree(state)) return { ok: true, walk, order, looped };
-  return refused(state, looped[0]!, loopProblem(state, looped[0]!));
+  return refusedAt(state, looped[0]!, loopProblem(state, looped[0]!));
 }
 
 /** A name that picks its cells while it is worked out may read any cell, its reader's own too: that is no loop. */
@@ -416,7 +416,7 @@ function loopProblem(state: CalcState, formula: CalcFormula): string {
   return 'is part of a loop of formulas that depend on each other';
 }
 
-function refused(state: CalcState, formula: CalcFormula, problem: string): FormulaRefusal {
+function refusedAt(state: CalcState, formula: CalcFormula, problem: string): FormulaRefusal {
   return { ok: false, formula, why: `${placeOf(state, formula)} ${problem}` };
 }
 

@@ -6,7 +6,7 @@ import { type Frame, type Handed, Procedures, type RunOf } from './procedures.ts
 import { keyOf, kindOf } from './scope.ts';
 import type { Arg, CallExpr, Comparison, Expr } from './tree.ts';
 import type { MacroArgument, MacroObject, MacroValue } from './types.ts';
-import { EMPTY, isObj, NOTHING, plain, Refused, toBool, toStr, VbaError } from './values.ts';
+import { EMPTY, isObj, NOTHING, NotDone, plain, toBool, toStr, VbaError } from './values.ts';
 import { coerce, give, objectRequired, valueIn } from './variables.ts';
 
 export abstract class Evaluator extends Procedures {
@@ -34,7 +34,7 @@ export abstract class Evaluator extends Procedures {
     }
     const proc = this.scope.procsOf(frame.proc.module, key)[0];
     if (proc !== undefined) {
-      if (proc.kind !== 'Function') throw new Refused(`${name} used as a value, though it is a Sub`);
+      if (proc.kind !== 'Function') throw new NotDone(`${name} used as a value, though it is a Sub`);
       return this.callProc(proc, []);
     }
     const builtin = BUILTINS.get(name.toLowerCase());
@@ -77,7 +77,7 @@ export abstract class Evaluator extends Procedures {
       case 'nothing':
         return NOTHING;
       case 'null':
-        throw new Refused('a value of the kind null is not worked out here yet');
+        throw new NotDone('a value of the kind null is not worked out here yet');
       default:
     }
     this.budget.enter();
@@ -165,7 +165,7 @@ export abstract class Evaluator extends Procedures {
   /** The object before a member; the innermost With's when there is none. */
   protected object(of: Expr | undefined, frame: Frame): MacroObject {
     const value = of === undefined ? frame.withs.at(-1) : this.evalIn(of, frame);
-    if (value === undefined) throw new Refused('a .name with no With around it');
+    if (value === undefined) throw new NotDone('a .name with no With around it');
     if (!isObj(value)) throw value === NOTHING ? notSet() : objectRequired();
     return value;
   }
@@ -186,7 +186,7 @@ export abstract class Evaluator extends Procedures {
 
   /** Values for Excel's own objects and VBA's functions, which take none by name here. */
   #unnamed(args: readonly Arg[], frame: Frame): Handed[] {
-    if (args.some(({ name }) => name !== undefined)) throw new Refused('values given to Excel’s own by name (:=)');
+    if (args.some(({ name }) => name !== undefined)) throw new NotDone('values given to Excel’s own by name (:=)');
     const given = this.#argsOf(args, frame);
     for (const { value } of given) this.budget.read(value);
     return given;
@@ -211,7 +211,7 @@ export abstract class Evaluator extends Procedures {
       const value = valueIn(slot);
       if (isObj(value)) return value.item(this.#unnamed(args, frame));
       if (value === NOTHING) throw notSet();
-      throw new Refused(
+      throw new NotDone(
         `${name} given values in brackets, though it holds no object (a list of values is not run here yet)`,
       );
     }
@@ -225,7 +225,7 @@ export abstract class Evaluator extends Procedures {
         this.budget,
       );
     const value = this.#global(name, given, frame);
-    if (value === undefined) throw new Refused(`${name} is not known here`);
+    if (value === undefined) throw new NotDone(`${name} is not known here`);
     return value;
   }
 
@@ -235,13 +235,13 @@ export abstract class Evaluator extends Procedures {
       if (!isCall && proc !== undefined && target.args.length > 0) {
         // Without Call the brackets are the value's own, so what is passed is a copy.
         if (target.args.length > 1)
-          throw new Refused('a call given several values in brackets (VBA refuses to read it)');
+          throw new NotDone('a call given several values in brackets (VBA refuses to read it)');
         const [{ name: _, slot: _slot, ...copy }] = this.#argsOf(target.args, frame) as [Handed];
         // The comma after the bracket reads as a place left empty.
         this.callProc(proc, [copy, ...this.#argsOf(args.slice(1), frame)]);
         return;
       }
-      if (args.length > 0) throw new Refused('a call given values both in brackets and after them');
+      if (args.length > 0) throw new NotDone('a call given values both in brackets and after them');
       this.#callValue(target, frame);
       return;
     }
@@ -249,7 +249,7 @@ export abstract class Evaluator extends Procedures {
       this.object(target.of, frame).call(target.name, this.#unnamed(args, frame));
       return;
     }
-    if (target.k !== 'name') throw new Refused('that call');
+    if (target.k !== 'name') throw new NotDone('that call');
     const { name } = target;
     const proc = this.scope.procsOf(frame.proc.module, keyOf(name))[0];
     if (proc !== undefined) {
@@ -260,7 +260,7 @@ export abstract class Evaluator extends Procedures {
     if (this.xl.global(name)?.member) this.#global(name, given, frame);
     else {
       const builtin = BUILTINS.get(name.toLowerCase());
-      if (builtin === undefined) throw new Refused(`${name} is not known here`);
+      if (builtin === undefined) throw new NotDone(`${name} is not known here`);
       builtin(
         given.map(({ value }) => value),
         this.budget,
@@ -273,12 +273,12 @@ export abstract class Evaluator extends Procedures {
       const key = keyOf(target.name);
       let slot = this.slot(frame, key);
       if (slot === undefined) {
-        if (frame.module.consts.has(key)) throw new Refused('giving a constant a value');
+        if (frame.module.consts.has(key)) throw new NotDone('giving a constant a value');
         const isTaken =
           this.scope.procsOf(frame.proc.module, key).length > 0 ||
           BUILTINS.has(target.name.toLowerCase()) ||
           this.xl.global(target.name) !== null;
-        if (isTaken) throw new Refused(`giving ${target.name} a value`);
+        if (isTaken) throw new NotDone(`giving ${target.name} a value`);
         slot = this.made(target.name, frame);
       }
       if (slot.kind !== 'string' && slot.kind !== 'variant') this.budget.read(value);
@@ -288,14 +288,14 @@ export abstract class Evaluator extends Procedures {
     this.budget.read(value);
     if (target.k === 'member') {
       const object = this.object(target.of, frame);
-      if (set) throw new Refused('Set given to a property');
+      if (set) throw new NotDone('Set given to a property');
       object.set(target.name, value);
     } else if (target.k === 'call') {
       const object = this.#callValue(target, frame);
-      if (!isObj(object)) throw new Refused('giving a value to what a Function answered');
-      if (set) throw new Refused('Set given to a property');
+      if (!isObj(object)) throw new NotDone('giving a value to what a Function answered');
+      if (set) throw new NotDone('Set given to a property');
       object.set('Value', value);
-    } else throw new Refused('giving that a value');
+    } else throw new NotDone('giving that a value');
   }
 }
 

@@ -14,7 +14,7 @@ import type {
   MacroValue,
   VariableKind,
 } from './types.ts';
-import { EMPTY, isObj, NOTHING, Refused, VbaError } from './values.ts';
+import { EMPTY, isObj, NOTHING, NotDone, VbaError } from './values.ts';
 import {
   coerce,
   DEFAULTS,
@@ -93,7 +93,7 @@ export abstract class Procedures {
     this.#declare(frame);
     const leaving = this.body(proc.body, frame);
     if (leaving !== null && leaving !== 'sub' && leaving !== 'function') {
-      throw new Refused(`an Exit ${leaving} with nothing around it to leave is not run by this app`);
+      throw new NotDone(`an Exit ${leaving} with nothing around it to leave is not run by this app`);
     }
     this.line = line;
     this.#proc = caller;
@@ -145,7 +145,7 @@ export abstract class Procedures {
     const { proc, vars } = frame;
     const handed = inPlace(proc, given);
     if (handed.length > proc.params.length) {
-      throw new Refused(`${proc.name} given more values than it takes (VBA refuses to run it)`);
+      throw new NotDone(`${proc.name} given more values than it takes (VBA refuses to run it)`);
     }
     for (const [at, { name, type, byval, optional, def }] of proc.params.entries()) {
       const kind = kindOf(type, name) ?? 'variant';
@@ -158,7 +158,7 @@ export abstract class Procedures {
       } else if (one.slot !== undefined && !byval && !one.slot.constant) {
         const from = one.slot.kind;
         if (kind !== from && kind !== 'variant') {
-          throw new Refused(
+          throw new NotDone(
             `passing ${from} to ${proc.name}'s ${type} (VBA stops this with "ByRef argument type mismatch")`,
           );
         }
@@ -212,7 +212,7 @@ function inPlace(proc: Proc, given: readonly Handed[]): readonly (Handed | undef
     if (one.name === undefined) continue;
     const at = placesOf(proc).get(keyOf(one.name)) ?? -1;
     if (at < 0 || placed[at] !== undefined) {
-      throw new Refused(`${proc.name} given a value named ${one.name}, which it does not take (VBA refuses to run it)`);
+      throw new NotDone(`${proc.name} given a value named ${one.name}, which it does not take (VBA refuses to run it)`);
     }
     placed[at] = one;
   }

@@ -19,10 +19,10 @@ import {
   HostRefusal,
   isObj,
   NOTHING,
+  NotDone,
   notRun,
   num,
   plain,
-  Refused,
   toBool,
   toNum,
   VbaError,
@@ -90,14 +90,14 @@ function stopped(stop: unknown, at: MacroPlace): MacroRun {
       'So does this app — and takes back what it had changed.';
     return { ok: false, why, line, place: stopAt };
   }
-  if (stop instanceof Refused) {
+  if (stop instanceof NotDone) {
     const why =
       `At ${place}, this macro reaches what this app does not run yet: ${notRun(stop.message)}. ` +
       'So it is stopped, and what it had changed is taken back.';
     return { ok: false, why, line, place: stopAt };
   }
   if (stop instanceof HostRefusal) {
-    const why = `At ${place}: ${stop.refused} So the macro is stopped, and what it had changed is taken back.`;
+    const why = `At ${place}: ${stop.why} So the macro is stopped, and what it had changed is taken back.`;
     return { ok: false, why, line, place: stopAt };
   }
   throw stop;
@@ -186,7 +186,7 @@ class Run extends Evaluator {
         for (const e of statement.values ?? []) {
           const value = plain(this.evalIn(e, frame));
           if (statement.asserts && !toBool(value)) {
-            throw new Refused('Debug.Assert pauses here in the VBA editor, which this app does not have');
+            throw new NotDone('Debug.Assert pauses here in the VBA editor, which this app does not have');
           }
         }
         return null;
@@ -195,7 +195,7 @@ class Run extends Evaluator {
       case 'const':
         return null;
       default:
-        throw new Refused(`the statement ${statement.k}`);
+        throw new NotDone(`the statement ${statement.k}`);
     }
   }
 
@@ -213,7 +213,7 @@ class Run extends Evaluator {
     const slot = this.slot(frame, keyOf(v))!;
     if ((slot.kind === 'integer' || slot.kind === 'long') && !(Number.isInteger(end) && Number.isInteger(by))) {
       // VBA may round them to the counter's kind.
-      throw new Refused('a For that counts in whole numbers given a fraction is not run by this app yet');
+      throw new NotDone('a For that counts in whole numbers given a fraction is not run by this app yet');
     }
     const added = num(by, Number.isInteger(by) && Math.abs(by) <= 32_767 ? 'Integer' : 'Double');
     for (;;) {
@@ -234,7 +234,7 @@ class Run extends Evaluator {
 
   #forEach({ v, over, body, line }: Extract<Statement, { k: 'foreach' }>, frame: Frame): Leaving {
     const block = this.evalIn(over, frame);
-    if (!isBlock(block)) throw new Refused('For Each over other than a block of cells');
+    if (!isBlock(block)) throw new NotDone('For Each over other than a block of cells');
     const cell: Expr = { k: 'name', name: v };
     for (const one of block.cells()) {
       this.assign(cell, one, true, frame);

@@ -40,7 +40,7 @@ import {
   put,
   putBack,
   putValues,
-  refuse,
+  refused,
   restore,
   standingIn,
   standingOnlyIn,
@@ -375,7 +375,7 @@ export function together(
   const moved = inOrder(rail, 'shift').length !== shifts;
   if (moved || !answer?.ok) {
     takenBack();
-    return refuse(
+    return refused(
       moved
         ? 'Rows and columns put in or taken away by a macro are not run by this app yet.'
         : (answer?.why ?? 'Nothing was done.'),

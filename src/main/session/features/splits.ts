@@ -146,10 +146,10 @@ function dateBeforeTime(session: SessionState, text: string): string | null {
   const [, time = '', date = ''] = found;
   const day = readTyped(session, date);
   const isDay =
-    day.refused === undefined && day.kind === 'n' && day.numFmtId !== null && day.numFmtId >= 14 && day.numFmtId <= 17;
+    day.why === undefined && day.kind === 'n' && day.numFmtId !== null && day.numFmtId >= 14 && day.numFmtId <= 17;
   const both = `${date} ${time}`;
   const read = isDay ? readTyped(session, both) : null;
-  return read && read.refused === undefined && read.kind === 'n' ? both : null;
+  return read && read.why === undefined && read.kind === 'n' ? both : null;
 }
 
 /** The serial of a date written in an order of its own, with a time on either side of it or none; null for another text. */
@@ -165,7 +165,7 @@ function momentIn(
   const v = day && serialOf(day.y, day.m, day.d, session.book.date1904);
   if (v === null || time === undefined) return v === null ? null : { v, timed: false };
   const read = readTyped(session, time);
-  return read.refused === undefined && read.kind === 'n' && read.v < 1 ? { v: v + read.v, timed: true } : null;
+  return read.why === undefined && read.kind === 'n' && read.v < 1 ? { v: v + read.v, timed: true } : null;
 }
 
 /** How the pieces are read that no column says more of. */
@@ -194,7 +194,7 @@ function generalItem(session: SessionState, text: string, reading: Reading): Pas
 function readAs(session: SessionState, { value, input = '' }: PasteItem): TypedContent | null {
   if (value?.kind === 'n') return { ...value, numFmtId: null, quotePrefix: null };
   const read = input.startsWith('=') ? null : readTyped(session, input);
-  return read && read.refused === undefined && (read.kind === 'n' || read.kind === 'b') ? read : null;
+  return read && read.why === undefined && (read.kind === 'n' || read.kind === 'b') ? read : null;
 }
 
 /** What a cell of the format Text would keep as words: the format goes where they are a figure. */

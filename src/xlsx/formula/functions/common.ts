@@ -284,7 +284,7 @@ export function eachPair(
   const a = helper.toArray(left).rows;
   const b = helper.toArray(right).rows;
   if (a.length * a[0]!.length !== b.length * b[0]!.length) return NA;
-  if (a.length !== b.length) refuse('two lists of the same size but not the same shape');
+  if (a.length !== b.length) unasked('two lists of the same size but not the same shape');
   for (let i = 0; i < a.length; i++) {
     helper.spend(a[i]!.length);
     for (let j = 0; j < a[i]!.length; j++) {
@@ -487,7 +487,7 @@ export function nearest(n: number): number {
 }
 
 /** Ends a formula whose answer in Excel is not known. */
-export function refuse(what: string): never {
+export function unasked(what: string): never {
   throw new Unsupported(`${what}, which Excel was not asked about`);
 }
 

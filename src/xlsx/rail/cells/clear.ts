@@ -44,7 +44,7 @@ import {
   putAway,
   putBack,
   putValues,
-  refuse,
+  refused,
   standing,
 } from '../state.ts';
 import type {
@@ -132,9 +132,9 @@ export type Cleared = {
 
 function clear(rail: RailState, sheet: SheetKey, block: Area): Cleared | Refusal {
   const early = sheetClearProblem(rail, sheet);
-  if (early) return refuse(early);
+  if (early) return refused(early);
   const chosen = blockOf(block);
-  if (!chosen) return refuse(NOT_A_BLOCK);
+  if (!chosen) return refused(NOT_A_BLOCK);
   const part = sheetInfo(rail, sheet)?.part as string;
   const kind = wholeKind(chosen);
   const grown = withMerges(rail, part, chosen);
@@ -142,13 +142,13 @@ function clear(rail: RailState, sheet: SheetKey, block: Area): Cleared | Refusal
   const ref = areaRef(grown);
   const tables = standing(rail, 'whatif').filter(table => table.part === part && meets(table.body, grown));
   const blocked = arrayProblem(rail, part, grown) ?? tableProblem(tables, grown) ?? linkProblem(rail, part, grown);
-  if (blocked) return refuse(blocked);
+  if (blocked) return refused(blocked);
 
   const inside = typedIn(rail, part, grown);
   const typed = inside.filter(entry => entry.value.kind !== 'blank');
   const found = fileCells(rail, part, grown);
   if (found.count > MAX_WHOLE_CELLS) {
-    return refuse(
+    return refused(
       `That takes in ${counted(found.count)} cells. This app empties up to ${counted(MAX_WHOLE_CELLS)} at a time.`,
     );
   }
@@ -164,7 +164,7 @@ function clear(rail: RailState, sheet: SheetKey, block: Area): Cleared | Refusal
     cellsProblem(rail, sheet, grown, found.fullNow, ref) ??
     lockedProblem(rail, part, typed) ??
     ownedProblem(rail, sheet, part, typed);
-  if (problem) return refuse(problem);
+  if (problem) return refused(problem);
 
   const before = keep(rail);
   const gone = new Map<EntryKey, RailEntry>();
@@ -179,7 +179,7 @@ function clear(rail: RailState, sheet: SheetKey, block: Area): Cleared | Refusal
   const worked = recalculation(rail);
   if (!worked.ok) {
     putBack(rail, before);
-    return refuse(`${worked.why}. So ${ref} is left as it is.`);
+    return refused(`${worked.why}. So ${ref} is left as it is.`);
   }
   return { ok: true, entry, area, changed: true, recalculated: worked.count };
 }

@@ -11,7 +11,7 @@ import { heightsProblem } from '../looks/rowfit.ts';
 import { formatsNow, needAt } from '../looks/styled.ts';
 import { isPlainValue, PlainValues } from '../plainvalues.ts';
 import { recalculation } from '../recalc.ts';
-import { keep, nextId, put, putBack, putValues, refuse, standingIn } from '../state.ts';
+import { keep, nextId, put, putBack, putValues, refused, standingIn } from '../state.ts';
 import type { LedEntry, LedHow, Refusal, SheetKey, StyleNeed, ValueEntry } from '../types/entries.ts';
 import type { Styled } from '../types/questions.ts';
 import type { RailState } from '../types/state.ts';
@@ -197,9 +197,9 @@ export function allOrNothing(
     put(rail, leader);
     members();
     const worked = recalculation(rail);
-    if (!worked.ok) return refuse(`${worked.why}. ${left}`);
+    if (!worked.ok) return refused(`${worked.why}. ${left}`);
     const why = heights ? heightsProblem(rail) : null;
-    if (why) return refuse(why);
+    if (why) return refused(why);
     stands = true;
     return { ok: true, entry: leader, area: leader.area, recalculated: worked.count };
   } finally {

@@ -20,7 +20,7 @@ import { putJoins } from '../looks/joins.ts';
 import { PLAIN } from '../looks/looks.ts';
 import { lineNow } from '../looks/sizes.ts';
 import { spillCut, spilledWithin } from '../spilledwith.ts';
-import { nextId, put, refuse, standingIn } from '../state.ts';
+import { nextId, put, refused, standingIn } from '../state.ts';
 import type { CellValue, EntryValue, Refusal, SheetKey, StyleNeed } from '../types/entries.ts';
 import type { RailState } from '../types/state.ts';
 import { counted, sheetRef } from '../words.ts';
@@ -82,17 +82,17 @@ function moveCells(
   const cannot = 'nothing on it can be moved';
   const early =
     sheetOfCellsProblem(rail, source, cannot) ?? (across ? sheetOfCellsProblem(rail, target, cannot) : null);
-  if (early) return refuse(early);
+  if (early) return refused(early);
   const [dr, dc] = [top - from.top, left - from.left];
-  if (!across && dr === 0 && dc === 0) return refuse('Those cells are there already.');
+  if (!across && dr === 0 && dc === 0) return refused('Those cells are there already.');
   const moved = (area: Area): Area => offset(area, dr, dc);
   const landed = moved(from);
   if (top < 1 || left < 1 || landed.bottom > MAX_ROW || landed.right > MAX_COL) {
-    return refuse('That would go past the edge of the sheet.');
+    return refused('That would go past the edge of the sheet.');
   }
   if (cellsIn(from) > MAX_PASTE_CELLS) {
     const [cells, most] = [cellsIn(from), MAX_PASTE_CELLS].map(counted);
-    return refuse(`That is ${cells} cells. This app moves up to ${most} at a time.`);
+    return refused(`That is ${cells} cells. This app moves up to ${most} at a time.`);
   }
   // Whole columns have more cells than that.
   const lines = given ?? (wholeKind(from) === 'rows' ? 'rows' : null);
@@ -110,7 +110,7 @@ function moveCells(
     rulesStay(rail, block) ??
     (joined.length > 0 ? rail.ask.lockStops(rail, source, 'join', null) : null) ??
     joinsProblem(rail, target, joined.map(moved));
-  if (problem) return refuse(problem);
+  if (problem) return refused(problem);
 
   const cells: CellMove = { from, dr, dc, source, target, landed, joins };
   const taken = linesTaken(rail, lines === null ? [] : linesMoved(rail, cells, lines));
@@ -119,8 +119,8 @@ function moveCells(
   const members = new Members(rail, group, { everyLook: taken.looks });
   const rewrites = rewritesFor(rail, block);
   if (!rewrites.ok) return rewrites;
-  const refused = gather(rail, members, cells, rewrites, today);
-  if (refused !== null) return refuse(refused);
+  const ungathered = gather(rail, members, cells, rewrites, today);
+  if (ungathered !== null) return refused(ungathered);
   const leader = {
     ...ledEntry(rail, group, target, landed, 'move'),
     from,

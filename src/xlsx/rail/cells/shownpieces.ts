@@ -8,7 +8,7 @@ import { rowsKept } from '../frame.ts';
 import { type FormatValue, unspelledMoney, validFormat } from '../looks/format.ts';
 import { sheetFormatProblem, stylesProblem } from '../looks/formatchecks.ts';
 import { withAttribute } from '../looks/looks.ts';
-import { refuse } from '../state.ts';
+import { refused } from '../state.ts';
 import type { FormatAttribute, Refusal, SheetKey, StyleNeed } from '../types/entries.ts';
 import type { RailState } from '../types/state.ts';
 import type { LedMade } from './led.ts';
@@ -51,9 +51,9 @@ function formatPieces(
     sheetFormatProblem(rail, sheet) ??
     stylesProblem(rail) ??
     pasteProblem(rail, sheet, top, left, bottom - top + 1, right - left + 1);
-  if (problem) return refuse(problem);
+  if (problem) return refused(problem);
   if (changes.some(([attribute, to]) => attribute === 'numFmt' && unspelledMoney(rail, Number(to)))) {
-    return refuse("Money formats cannot be written for this computer's currency setting yet.");
+    return refused("Money formats cannot be written for this computer's currency setting yet.");
   }
   // Cells that look alike go on sharing one look.
   const made = new Map<StyleNeed, PasteItem>();
@@ -82,7 +82,7 @@ function clearPieces(
 ): LedMade | Refusal {
   const { top, left, bottom, right } = area;
   const problem = pasteProblem(rail, sheet, top, left, bottom - top + 1, right - left + 1);
-  if (problem) return refuse(problem);
+  if (problem) return refused(problem);
   const empty: PasteItem = { value: { kind: 'blank', v: null } };
   const items = itemsOf(area, pieces, (row, col) => {
     const held = contentAt(rail, sheet, row, col);

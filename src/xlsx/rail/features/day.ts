@@ -8,7 +8,7 @@ import { freshAnswers } from '../fileanswers.ts';
 import { todayOf } from '../frame.ts';
 import { recalculation, storedAnswer } from '../recalc.ts';
 import { sameValue } from '../samevalue.ts';
-import { entryAt, keep, listedSince, nextId, put, putBack, readOnlyProblem, refuse, restore } from '../state.ts';
+import { entryAt, keep, listedSince, nextId, put, putBack, readOnlyProblem, refused, restore } from '../state.ts';
 import type { CellKey, RailResult } from '../types/entries.ts';
 import type { AnswerValue } from '../types/questions.ts';
 import type { RailState } from '../types/state.ts';
@@ -16,7 +16,7 @@ import type { RailState } from '../types/state.ts';
 /** Works everything out for a day. No change where every answer is that day's already. */
 function workOutFor(rail: RailState, today: Today): RailResult {
   const readOnly = readOnlyProblem(rail);
-  if (readOnly) return refuse(readOnly);
+  if (readOnly) return refused(readOnly);
   const before = keep(rail);
   const shown = freshAnswers(rail);
   const entry = { id: nextId(rail), kind: 'day', sheet: null, part: null, ref: '', today } as const;
@@ -24,7 +24,7 @@ function workOutFor(rail: RailState, today: Today): RailResult {
   const worked = recalculation(rail);
   if (worked.ok && movedOn(rail, shown)) return { ok: true, entry };
   putBack(rail, before);
-  return worked.ok ? { ok: true, entry: null } : refuse(`${worked.why}. So every answer stays as it is.`);
+  return worked.ok ? { ok: true, entry: null } : refused(`${worked.why}. So every answer stays as it is.`);
 }
 
 function movedOn(rail: RailState, shown: ReadonlyMap<CellKey, AnswerValue>): boolean {

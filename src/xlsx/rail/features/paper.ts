@@ -50,7 +50,7 @@ import {
   original,
   put,
   putAway,
-  refuse,
+  refused,
   standing,
   standsOn,
 } from '../state.ts';
@@ -131,25 +131,25 @@ export const printNamed = (rail: RailState): readonly Extract<PaperEntry, { aspe
 /** Sets one aspect; the file's own value shows the file's own again. */
 function paperChange(rail: RailState, sheet: SheetKey, aspect: string, value: unknown): Accepted | Refusal {
   const info = sheetInfo(rail, sheet);
-  if (!info?.part) return refuse(NO_SUCH_SHEET);
+  if (!info?.part) return refused(NO_SUCH_SHEET);
   const { part, name, type, added } = info;
   if (type !== 'worksheet') {
-    return refuse(`"${name}" is not a sheet of cells, so it has no paper of its own to change here.`);
+    return refused(`"${name}" is not a sheet of cells, so it has no paper of its own to change here.`);
   }
-  if (!Object.hasOwn(PAPER_KEYS, aspect)) return refuse("That is not part of a sheet's paper.");
-  if (!added && !original(rail, part).roundTrips) return refuse(NOT_WRITTEN_BACK);
+  if (!Object.hasOwn(PAPER_KEYS, aspect)) return refused("That is not part of a sheet's paper.");
+  if (!added && !original(rail, part).roundTrips) return refused(NOT_WRITTEN_BACK);
   if (!added && !standsInOrder(original(rail, part).text)) {
-    return refuse(
+    return refused(
       `"${name}" was written by a program that keeps its settings in another order than Excel, so how it prints is not changed here.`,
     );
   }
   const now = paperNow(rail, part);
   if ((aspect === 'area' || aspect === 'titles') && !now.readable) {
-    return refuse('What this sheet prints is set in a way this app does not change yet, so it is kept as it is.');
+    return refused('What this sheet prints is set in a way this app does not change yet, so it is kept as it is.');
   }
   const wanted = { aspect, value } as Wanted;
   const problem = paperProblem(wanted, now);
-  if (problem) return refuse(problem);
+  if (problem) return refused(problem);
 
   if (sameValue(value, now[wanted.aspect])) return { ok: true, entry: null };
   const entry = { id: 0, kind: 'paper', sheet, part, ref: '', ...wanted } as PaperEntry;

@@ -26,7 +26,7 @@ import { sheetInfo } from '../identity.ts';
 import { reachOfSummary } from '../lines/placedbeside.ts';
 import { PLAIN } from '../looks/looks.ts';
 import { objectsNow } from '../objects.ts';
-import { kept, nextId, original, put, refuse, standing } from '../state.ts';
+import { kept, nextId, original, put, refused, standing } from '../state.ts';
 import type { CellValue, Refusal, SheetKey, StyleNeed, SummaryEntry } from '../types/entries.ts';
 import type { RailState } from '../types/state.ts';
 import { listNow, sizeProblem } from './summaries.ts';
@@ -131,7 +131,7 @@ function renewSummary(
   const { sheet, part, corner, cache, origin, list } = table;
   const laid = laidAgain(table, fields, layout);
   const why = sizeProblem(fields, layout, laid) ?? inTheWay(rail, table, areaOfTable({ corner, laid }));
-  if (why) return refuse(why);
+  if (why) return refused(why);
   const cells = cellsOf(rail, table, laid);
   const laidBy = table.table.name;
   const made = paste(rail, sheet, corner.row, corner.col, cells, { how: 'summary-renewed', wider, laidBy });

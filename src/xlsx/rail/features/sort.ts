@@ -25,7 +25,7 @@ import { sheetInfo } from '../identity.ts';
 import { stretchesOf } from '../lookedtexts.ts';
 import { objectsNow } from '../objects.ts';
 import { colNow, rowNow } from '../rowsnow.ts';
-import { refuse } from '../state.ts';
+import { refused } from '../state.ts';
 import type { EntryValue, Refusal, SheetKey, StyleNeed } from '../types/entries.ts';
 import type { RailState } from '../types/state.ts';
 import { carriedProblem, carry } from './carried.ts';
@@ -131,37 +131,39 @@ type Sorted =
 function sort(rail: RailState, sheet: SheetKey, asked: Area, wanted: SortWanted): Sorted {
   const { keys, header = false, matchCase = false, across = false, textAsNumbers = false, today = null } = wanted;
   const early = sheetOfCellsProblem(rail, sheet, 'nothing can be sorted on it');
-  if (early) return refuse(early);
-  if (keys.length === 0) return refuse('Choose what to sort by.');
-  if (keys.length > MOST_KEYS) return refuse(`Excel sorts by ${MOST_KEYS} things at most.`);
+  if (early) return refused(early);
+  if (keys.length === 0) return refused('Choose what to sort by.');
+  if (keys.length > MOST_KEYS) return refused(`Excel sorts by ${MOST_KEYS} things at most.`);
   const part = sheetInfo(rail, sheet)?.part as string;
   const [low, high] = across ? [asked.top, asked.bottom] : [asked.left, asked.right];
-  if (keys.some(({ at }) => !(at >= low && at <= high))) return refuse('What to sort by must be inside the block.');
+  if (keys.some(({ at }) => !(at >= low && at <= high))) return refused('What to sort by must be inside the block.');
   const table = tableSorted(rail, sheet, asked);
   const block = table ? { ...asked, bottom: Math.min(asked.bottom, bodyOf(table).bottom) } : asked;
   const from = header ? 1 : 0;
   const data = across ? { ...block, left: block.left + from } : { ...block, top: block.top + from };
-  if (data.top > data.bottom || data.left > data.right) return refuse('There is nothing under the headings to sort.');
+  if (data.top > data.bottom || data.left > data.right) return refused('There is nothing under the headings to sort.');
   const blocked =
     sortBlocked(rail, sheet, part, asked, data) ??
     pivotOrderProblem(rail, sheet, data) ??
     carriedProblem(rail, sheet, data) ??
     rail.ask.lockStops(rail, sheet, 'sort', data);
-  if (blocked) return refuse(blocked);
+  if (blocked) return refused(blocked);
   // How many cells it takes is asked before any is read.
   const [height, width] = [data.bottom - data.top + 1, data.right - data.left + 1];
   const many = pasteProblem(rail, sheet, data.top, data.left, height, width, 'sorts');
-  if (many) return refuse(many);
+  if (many) return refused(many);
 
   const folded = across ? null : foldedRow(rail, part, data, table);
   if (folded !== null) {
-    return refuse(`Row ${folded} is folded away with its bundle, and would stay behind. Open the bundle first.`);
+    return refused(`Row ${folded} is folded away with its bundle, and would stay behind. Open the bundle first.`);
   }
   const lines: number[] = [];
   for (let line = across ? data.left : data.top; line <= (across ? data.right : data.bottom); line++) {
     const hidden = across ? colNow(rail, part, line).hidden : rowNow(rail, part, line).hidden;
     if (hidden && across) {
-      return refuse(`Column ${colName(line)} is hidden. Sorting left to right across hidden columns is not built yet.`);
+      return refused(
+        `Column ${colName(line)} is hidden. Sorting left to right across hidden columns is not built yet.`,
+      );
     }
     if (!hidden) lines.push(line);
   }
@@ -195,9 +197,9 @@ function sort(rail: RailState, sheet: SheetKey, asked: Area, wanted: SortWanted)
     const reading = (held[0] ?? []).findIndex((_, at) => readsOthers(held, data.left + at, at, lines, moved));
     return { ...pasted, moved, reading: reading < 0 ? null : data.left + reading };
   } catch (fault) {
-    if (fault instanceof Stays) return refuse(fault.message);
+    if (fault instanceof Stays) return refused(fault.message);
     if (fault instanceof Unsupported) {
-      return refuse(`This block cannot be sorted here yet: it means ${fault.message}.`);
+      return refused(`This block cannot be sorted here yet: it means ${fault.message}.`);
     }
     throw fault;
   }

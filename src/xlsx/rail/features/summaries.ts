@@ -37,7 +37,7 @@ import { relativeTo } from '../replay/plan.ts';
 import { madeOf, putText, textNow } from '../replay/replayparts.ts';
 import { relate } from '../replay/sheetrels.ts';
 import { addSheet } from '../sheets/sheetadding.ts';
-import { kept, nextId, original, put, refuse, standing, stands } from '../state.ts';
+import { kept, nextId, original, put, refused, standing, stands } from '../state.ts';
 import type { LedEntry, Refusal, SheetKey, SummaryEntry } from '../types/entries.ts';
 import type { RailFeature, RailState, Replay } from '../types/state.ts';
 
@@ -116,12 +116,12 @@ function putSummary(
 ): SummaryMade | Refusal {
   const order = orderNow(rail);
   const info = sheetInfo(rail, sheet);
-  if (!info?.part) return refuse(NO_SUCH_SHEET);
+  if (!info?.part) return refused(NO_SUCH_SHEET);
   const problem = strictProblem(rail, info.part, 'summary tables') ?? stylesProblem(rail);
-  if (problem) return refuse(problem);
+  if (problem) return refused(problem);
   const laid = layoutOf(fields, layout);
   const unfit = sizeProblem(fields, layout, laid);
-  if (unfit) return refuse(unfit);
+  if (unfit) return refused(unfit);
   const [widths, looks] = [fitted(rail, laid), new Set(laid.cells.flatMap(({ look }) => look ?? []))];
   const added = addSheet(rail, order[order.indexOf(sheet) - 1] ?? null);
   if (!added.ok) return added;

@@ -45,7 +45,7 @@ import {
   putPlain,
   putValues,
   readOnlyProblem,
-  refuse,
+  refused,
   standing,
   takePlain,
   takeValuesBack,
@@ -119,9 +119,9 @@ function shiftLines(
   );
   const things = [...held, ...shortenedThings(rail, key, inTurn(changes))];
   const problem = shiftCheck(rail, key, changes, { held: things });
-  if (problem) return refuse(problem);
+  if (problem) return refused(problem);
   const titles = titlesLeft(rail, key, inTurn(changes));
-  if (typeof titles === 'string') return refuse(titles);
+  if (typeof titles === 'string') return refused(titles);
   const before = keep(rail);
   const entry = shiftApply(rail, key, changes, group === undefined ? {} : { group });
   for (const { id, anchor } of things) {
@@ -132,9 +132,9 @@ function shiftLines(
     const alone = recalculation(rail);
     // New rows are filled by what the others show.
     const unfilled = alone.ok ? (fillInserted(rail, key, entry) ?? putTitles(rail, entry, titles)) : null;
-    if (unfilled !== null) return refuse(unfilled);
+    if (unfilled !== null) return refused(unfilled);
     const worked = alone.ok ? recalculation(rail) : alone;
-    if (!worked.ok) return refuse(`${worked.why}. So ${leftAs(changes)}.`);
+    if (!worked.ok) return refused(`${worked.why}. So ${leftAs(changes)}.`);
     stands = true;
     return { ok: true, entry, recalculated: worked.count };
   } finally {

@@ -11,7 +11,7 @@ import { sheetInfo } from '../identity.ts';
 import { placeKey } from '../kinds.ts';
 import { objectsNow } from '../objects.ts';
 import { recalculation } from '../recalc.ts';
-import { keep, keptFor, nextId, put, putBack, refuse, standing } from '../state.ts';
+import { keep, keptFor, nextId, put, putBack, refused, standing } from '../state.ts';
 import type {
   Accepted,
   EntryKey,
@@ -158,18 +158,18 @@ export function join(
   { across = false, centre = false }: JoinOptions = {},
 ): Joined | Refusal {
   const early = sheetFormatProblem(rail, sheet, 'join');
-  if (early) return refuse(early);
+  if (early) return refused(early);
   const chosen = blockOf(block);
-  if (!chosen) return refuse(NOT_A_BLOCK);
+  if (!chosen) return refused(NOT_A_BLOCK);
   if (wholeKind(chosen)) {
-    return refuse('Joining whole rows or columns is not built yet. Choose the cells in them instead.');
+    return refused('Joining whole rows or columns is not built yet. Choose the cells in them instead.');
   }
   const part = sheetInfo(rail, sheet)?.part as string;
   const area = withMerges(rail, part, chosen);
-  if (across && area.left === area.right) return refuse('Joining row by row takes two or more columns.');
-  if (cellsIn(area) === 1) return refuse('One cell cannot be joined to itself. Choose two or more.');
+  if (across && area.left === area.right) return refused('Joining row by row takes two or more columns.');
+  if (cellsIn(area) === 1) return refused('One cell cannot be joined to itself. Choose two or more.');
   const problem = checkFormat(rail, sheet, area, 'look') ?? joinProblem(rail, sheet, area);
-  if (problem) return refuse(problem);
+  if (problem) return refused(problem);
 
   const areas = areasJoined(area, across);
   const emptied = emptiedBy(rail, sheet, areas);
@@ -203,7 +203,7 @@ export function join(
   const why = worked.ok ? heightsProblem(rail) : `${worked.why}. So nothing is joined.`;
   if (why || !worked.ok) {
     putBack(rail, before);
-    return refuse(why as string);
+    return refused(why as string);
   }
   return { ok: true, entry: leader, area, emptied: emptied.values.size, recalculated: worked.count };
 }
@@ -254,9 +254,9 @@ export function separate(
   block: Area,
 ): (Accepted & { readonly area: Area }) | Refusal {
   const problem = sheetFormatProblem(rail, sheet, 'join');
-  if (problem) return refuse(problem);
+  if (problem) return refused(problem);
   const area = blockOf(block);
-  if (!area) return refuse(NOT_A_BLOCK);
+  if (!area) return refused(NOT_A_BLOCK);
   const part = sheetInfo(rail, sheet)?.part as string;
   const areas = rail.ask.mergesNow(rail, part).filter(one => meets(one, area));
   if (areas.length === 0) return { ok: true, entry: null, area };
@@ -267,7 +267,7 @@ export function separate(
   const worked = recalculation(rail);
   if (!worked.ok) {
     putBack(rail, before);
-    return refuse(`${worked.why}. So nothing is separated.`);
+    return refused(`${worked.why}. So nothing is separated.`);
   }
   return { ok: true, entry, area };
 }

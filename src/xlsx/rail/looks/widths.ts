@@ -5,7 +5,7 @@ import { colsProblem } from '../../write/columns.ts';
 import { base, scanOf, standardDigit, standardFont } from '../frame.ts';
 import { sheetInfo } from '../identity.ts';
 import { colNow, fileCol } from '../rowsnow.ts';
-import { entryAt, nextId, put, putAway, refuse } from '../state.ts';
+import { entryAt, nextId, put, putAway, refused } from '../state.ts';
 import type { RailResult, Refusal, SheetKey, WidthEntry } from '../types/entries.ts';
 import type { RailState } from '../types/state.ts';
 import { sheetFormatProblem } from './formatchecks.ts';
@@ -29,7 +29,7 @@ function widthsProblem(rail: RailState, sheet: SheetKey, from: number, to: numbe
 
 function width(rail: RailState, sheet: SheetKey, col: number, chars: number): RailResult {
   const problem = widthsProblem(rail, sheet, col, col, chars);
-  return problem ? refuse(problem) : given(rail, sheet, col, chars);
+  return problem ? refused(problem) : given(rail, sheet, col, chars);
 }
 
 /** The same width for a stretch of columns: a change each, which the caller makes one of. */
@@ -41,7 +41,7 @@ function widths(
   chars: number,
 ): { readonly ok: true } | Refusal {
   const problem = widthsProblem(rail, sheet, from, to, chars);
-  if (problem) return refuse(problem);
+  if (problem) return refused(problem);
   for (let col = from; col <= to; col++) given(rail, sheet, col, chars);
   return { ok: true };
 }

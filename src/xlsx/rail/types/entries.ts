@@ -6,6 +6,7 @@
 import type { CalcMode } from '../../calc/calcmode.ts';
 import type { CellKey } from '../../calc/types.ts';
 import type { SheetSpan, WhatIfSettings } from '../../formula/types.ts';
+import type { Refusal } from '../../numbers/refusal.ts';
 import type { Today } from '../../numbers/types.ts';
 import type { Area, CellPlace, DetailKey, PaneSetting, Person, SheetKey, TabColour } from '../../read/types.ts';
 import type { FileThingChange, SummaryList, SummaryRequest, SummaryTable, ThingSpec } from '../../things/types.ts';
@@ -32,7 +33,7 @@ import type { CellValue, LineChange, ShiftTarget, StyleNeed } from '../../write/
 import type { MovedEntries } from '../lines/movedentries.ts';
 import type { Side } from '../looks/borderlines.ts';
 
-export type { CellKey, CellValue, LineChange, SheetKey, ShiftTarget, StyleNeed };
+export type { CellKey, CellValue, LineChange, Refusal, SheetKey, ShiftTarget, StyleNeed };
 
 // ---- Entries --------------------------------------------------------------------------------------------------------
 
@@ -660,17 +661,6 @@ export type SheetCopied = {
 };
 
 // ---- What a change answers ------------------------------------------------------------------------------------------
-
-export type Refusal = {
-  readonly ok: false;
-  /** One whole sentence, shown unchanged. */
-  readonly why: string;
-  /** The refusal is a question: asking again with the answer lets the change through. */
-  readonly ask?: 'warning' | 'information';
-  readonly title?: string | null;
-  /** Before which character of what was typed the fault lies, where that is known. */
-  readonly caret?: number | undefined;
-};
 
 export type Accepted = {
   readonly ok: true;

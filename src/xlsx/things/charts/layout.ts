@@ -2,7 +2,9 @@
  * Lays a chart out at a size as Excel does: its area, title and legend, and what is left of it for the plot. Everything
  * is worked out here; whoever draws the items needs no arithmetic.
  */
+
 import { BUILTIN_EN_US, formatValue } from '../../numbers/numfmt.ts';
+import type { Refusal } from '../../numbers/refusal.ts';
 import { axisTitles, LONGEST, TITLE_AIR, writeTitle } from './axistitles.ts';
 import { canvasOn, INSET, LEAST, shareOfChart } from './canvas.ts';
 import { cycled, ownColours } from './colours.ts';
@@ -15,7 +17,6 @@ import type {
   CellsAsked,
   ChartItem,
   ChartModel,
-  ChartRefusal,
   ChartSeries,
   ChartTitle,
   DrawContext,
@@ -32,7 +33,7 @@ import { drawXY } from './xy.ts';
 
 const PLOT_EDGE = 7;
 
-export function chartDrawing(model: ChartModel | ChartRefusal | null, context: DrawContext): DrawnChart | ChartRefusal {
+export function chartDrawing(model: ChartModel | Refusal | null, context: DrawContext): DrawnChart | Refusal {
   if (model === null) return { ok: false, why: 'This chart could not be read.' };
   if (!model.ok) return model;
   const { width, height, theme } = context;

@@ -250,8 +250,6 @@ export type ChartModel = {
   readonly blanks: string;
 };
 
-export type ChartRefusal = { readonly ok: false; readonly why: string };
-
 // ---- As it is drawn -------------------------------------------------------------------------------------------------
 
 export type Box = { readonly x: number; readonly y: number; readonly w: number; readonly h: number };

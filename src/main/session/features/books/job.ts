@@ -153,7 +153,7 @@ function numberRead({ session }: Job, { value }: HeldCell): number | null {
   if (value.kind === 'n') return value.v;
   const text = value.kind === 's' ? value.v : '';
   const read = /\d/.test(text) ? readTyped(session, text.toLowerCase()) : null;
-  return read && !('refused' in read) && read.kind === 'n' ? read.v : null;
+  return read && !('why' in read) && read.kind === 'n' ? read.v : null;
 }
 
 /** Whether a cell's words read as a number: "0012", which COUNTIF takes for "12". */
