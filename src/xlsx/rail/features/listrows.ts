@@ -18,8 +18,8 @@ import { objectsNow } from '../objects.ts';
 import { nextId } from '../state.ts';
 import type { FormulaText, Refusal, SheetKey } from '../types/entries.ts';
 import type { RailState } from '../types/state.ts';
+import { lookLike } from './growth.ts';
 import { copyRules } from './rulecopies.ts';
-import { lookLike } from './tablerows.ts';
 
 /** Of so many rows above, so many have to look alike, and so many to have a formula: Excel's own numbers. */
 const ROWS = 5;

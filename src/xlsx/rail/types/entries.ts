@@ -216,8 +216,7 @@ export type LedHow =
   | 'join-across'
   // What follows from typing under a list, beside a table, over its headings or into a column.
   | 'list-row'
-  | 'table-rows'
-  | 'table-columns'
+  | 'growth'
   | 'table-heading'
   | 'table-formula';
 
