@@ -8,7 +8,7 @@ import { cellsOf } from '../read/sheet.ts';
 import type { Area, CellRecord, RowEntry, ScannedSheet, SharedStrings } from '../read/types.ts';
 import { rowAt } from '../write/place.ts';
 import { wholeKind } from './areas.ts';
-import { base, frame, openedScan, rowsMemo, scanOf } from './frame.ts';
+import { frame, framed, openedScan, rowsMemo, scanOf } from './frame.ts';
 import { original } from './state.ts';
 import type { RailState } from './types/state.ts';
 
@@ -134,7 +134,7 @@ const MOST_ALIKE = 100_000;
 
 function indexOf(rail: RailState, part: string): CellIndex {
   const scan = scanOf(rail, part);
-  const index = indexes.get(scan) ?? movedIndex(rail, part, scan) ?? indexMade(rail, base(rail, part), scan);
+  const index = indexes.get(scan) ?? movedIndex(rail, part, scan) ?? indexMade(rail, framed(rail, part), scan);
   indexes.set(scan, index);
   return index;
 }
@@ -159,7 +159,7 @@ function movedIndex(rail: RailState, part: string, scan: ScannedSheet): CellInde
   const before = indexes.get(opened) ?? indexMade(rail, original(rail, part).text, opened);
   indexes.set(opened, before);
   const cells = before.cells.copy();
-  const add = adding(rail, base(rail, part), cells);
+  const add = adding(rail, framed(rail, part), cells);
   const starts = new Uint32Array(scan.rows.length);
   const sizes = new Uint32Array(scan.rows.length);
   let from = 0;
@@ -229,7 +229,7 @@ function inColumns(cols: ArrayLike<number>, formats: ArrayLike<number>): FileRow
 export function rowsOfFile(rail: RailState, part: string, area: Area): (row: number) => FileRow | null {
   const scan = scanOf(rail, part);
   if (!readsIndex(scan, area)) {
-    const [text, memo] = [base(rail, part), rowsMemo(rail, part)];
+    const [text, memo] = [framed(rail, part), rowsMemo(rail, part)];
     const few = area.bottom - area.top < FEW_ROWS;
     return number => {
       const { row } = rowAt(scan, number);
@@ -262,7 +262,7 @@ export function eachFileCell(rail: RailState, part: string, area: Area, visit: (
   const scan = scanOf(rail, part);
   const few = bottom - top < FEW_ROWS;
   if (!readsIndex(scan, area)) {
-    const text = base(rail, part);
+    const text = framed(rail, part);
     const memo = rowsMemo(rail, part);
     for (let at = rowAt(scan, top).index; at < scan.rows.length; at++) {
       const row = scan.rows[at];

@@ -10,7 +10,7 @@ import { originalValue } from './cells/typing.ts';
 import { formulaHiddenAt } from './features/locks.ts';
 import { answersNow } from './fileanswers.ts';
 import { readFrom, runOf } from './formularuns.ts';
-import { base, calcNow, cellOf, extraData, holds, olderBlockAt } from './frame.ts';
+import { calcNow, cellOf, extraData, framed, holds, olderBlockAt } from './frame.ts';
 import { partOfSheet } from './identity.ts';
 import { placeKey } from './kinds.ts';
 import { PLAIN } from './looks/looks.ts';
@@ -83,7 +83,7 @@ export function contentAt(rail: RailState, sheet: SheetKey, row: number, col: nu
   const { cell } = cellOf(rail, part, row, col);
   if (!cell || !holds(cell)) return EMPTY;
   const stored = originalValue(rail, part, cell);
-  const runs = stored.kind === 's' ? stretchesIn(rail, base(rail, part), cell) : null;
+  const runs = stored.kind === 's' ? stretchesIn(rail, framed(rail, part), cell) : null;
   if (runs !== null) return { value: { kind: 's', v: stored.v as string, runs }, shown: stored };
   // Excel shows the value's name there, and a copy of it would hold no more than an error.
   if (cell.t === 'e' && extraData(rail, cell)) {

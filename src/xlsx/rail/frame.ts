@@ -1,5 +1,5 @@
 /**
- * The ground that every other change stands on: the opened parts as the standing row and column changes leave them, and
+ * The frame: the opened parts as the standing row and column changes leave them, which every other change is written into, and
  * everything the rail reads the workbook through (views, scans, calculators, the index of readers).
  *
  * With no row or column change standing, the frame is the opened parts themselves. Nothing here changes an entry.
@@ -89,9 +89,9 @@ import { sheetRef } from './words.ts';
 const AS_OPENED: PartTexts = new Map();
 
 /** What a frame is made of besides the changes of rows and columns. */
-const framed = noting('shift');
+const readForFrame = noting('shift');
 
-export const frame = kept<Frame>(rail => framed.within(() => frameNow(rail)));
+export const frame = kept<Frame>(rail => readForFrame.within(() => frameNow(rail)));
 
 function frameNow(rail: RailState): Frame {
   const shifted = stands(rail, 'shift') ? rail.ask.shiftedFrame(rail, openedGround(rail)) : null;
@@ -202,10 +202,10 @@ export function fileFormatsOn(rail: RailState, part: string): (row: number, col:
 }
 
 /** A part's text in the frame, '' for one that a change took away. */
-export const base = (rail: RailState, part: string): string => baseOf(rail, part) ?? '';
+export const framed = (rail: RailState, part: string): string => framedOrNull(rail, part) ?? '';
 
 /** The same, null for a part that a change took away. */
-export const baseOf = (rail: RailState, part: string): string | null => textAmong(rail, frame(rail).texts, part);
+export const framedOrNull = (rail: RailState, part: string): string | null => textAmong(rail, frame(rail).texts, part);
 
 function textAmong(rail: RailState, texts: PartTexts, part: string): string | null {
   const text = texts.get(part);
@@ -215,7 +215,7 @@ function textAmong(rail: RailState, texts: PartTexts, part: string): string | nu
 export function scanOf(rail: RailState, part: string): ScannedSheet {
   const { texts, memo } = frame(rail);
   if (texts.has(part)) {
-    const scan = memo.scans.get(part) ?? scanOfText(rail, part, base(rail, part));
+    const scan = memo.scans.get(part) ?? scanOfText(rail, part, framed(rail, part));
     memo.scans.set(part, scan);
     return scan;
   }
@@ -275,12 +275,12 @@ export const rowsSeen = (rail: RailState, part: string): void => {
 
 /** What the frame has at a cell. */
 export const cellOf = (rail: RailState, part: string, row: number, col: number): CellFinding =>
-  cellAt(base(rail, part), scanOf(rail, part), row, col, rowsMemo(rail, part));
+  cellAt(framed(rail, part), scanOf(rail, part), row, col, rowsMemo(rail, part));
 
 /** The cells that the frame has in a block, row by row. Rows without any cost nothing. */
 export function* existingIn(rail: RailState, part: string, area: Area): Generator<readonly CellRecord[]> {
   const scan = scanOf(rail, part);
-  const text = base(rail, part);
+  const text = framed(rail, part);
   const memo = rowsMemo(rail, part);
   for (let at = rowAt(scan, area.top).index; at < scan.rows.length; at++) {
     const row = scan.rows[at] as RowEntry;
@@ -374,7 +374,7 @@ export function* readAhead(rail: RailState): Generator<void, void, void> {
     // The reader decodes it, since whoever shows the sheet needs it there.
     if (!inFrame(rail, part)) readerSheet(rail, part);
     yield;
-    const text = base(rail, part);
+    const text = framed(rail, part);
     formulasOf(rail, part, text);
     yield;
   }
@@ -497,7 +497,7 @@ const lastAsked = kept((): LastAsked => ({ calc: null, before: null, steps: [], 
 type LastAsked = { calc: Calculator | null; before: Calculator | null; steps: readonly FrameStep[]; apart: string };
 
 /** All but rows and columns that a calculator is built anew for, and a sheet's text written. */
-export const apartFromLines = (rail: RailState): string => `${asOpened.standing(rail)} ${framed.standing(rail)}`;
+export const apartFromLines = (rail: RailState): string => `${asOpened.standing(rail)} ${readForFrame.standing(rail)}`;
 
 /** The changes of lines made since others stood, or the last of those, taken back since. */
 type StepsSince = { readonly others: readonly FrameStep[]; readonly isBack: boolean };
@@ -671,7 +671,7 @@ const blocksAmong = kept(() => new WeakMap<SheetFormulas, readonly OlderBlock[]>
 
 /** The file's array formulas over more than one cell, entered with Ctrl+Shift+Enter. */
 export function fileOlderBlocks(rail: RailState, part: string): readonly OlderBlock[] {
-  const found = formulasOf(rail, part, base(rail, part));
+  const found = formulasOf(rail, part, framed(rail, part));
   const known = blocksAmong(rail).get(found);
   if (known) return known;
   const blocks = found.formulas

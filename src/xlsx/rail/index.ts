@@ -13,7 +13,7 @@ import { check } from './checks.ts';
 import { contentsMembers } from './contents.ts';
 import { featureMembers, features } from './features/index.ts';
 import { freshAnswers, recalculated } from './fileanswers.ts';
-import { base, frame, readAhead, richOfFile } from './frame.ts';
+import { frame, framed, readAhead, richOfFile } from './frame.ts';
 import { sheetInfo, sheetsNow } from './identity.ts';
 import { linesFeature, linesMembers } from './lines/lines.ts';
 import { looksMembers } from './looks/index.ts';
@@ -123,7 +123,7 @@ const railMembers = (rail: RailState) => ({
   failedOnDamage: () => failedOnDamage(rail),
   frameSteps: () => frame(rail).steps,
   original: (part: string) => original(rail, part).text,
-  base: (part: string) => base(rail, part),
+  framed: (part: string) => framed(rail, part),
   stylesPart: rail.stylesPart,
   reader: rail.reader,
   dpr: rail.dpr,

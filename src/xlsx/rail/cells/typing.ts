@@ -21,7 +21,7 @@ import { runNamed } from '../../write/refshift.ts';
 import { areaRef, blockOf, cellRef, cellsIn, covers, inArea, meets, oneCell, sameArea, wholeKind } from '../areas.ts';
 import { type CellQuestion, cellProblem, check, roundedProblem } from '../checks.ts';
 import { readFrom, runOf } from '../formularuns.ts';
-import { base, calcNow, cellOf, olderBlockAt, olderBlocks, richOfFile, todayOf } from '../frame.ts';
+import { calcNow, cellOf, framed, olderBlockAt, olderBlocks, richOfFile, todayOf } from '../frame.ts';
 import { headingsOf } from '../headings.ts';
 import { keyOfWritten, sheetInfo, sheetsNow } from '../identity.ts';
 import { placeKey } from '../kinds.ts';
@@ -436,7 +436,7 @@ function formatBrought(rail: RailState, sheet: SheetKey, row: number, text: stri
 
 /** The value a cell of the file holds, a formula's stored answer included. */
 export const originalValue = (rail: RailState, part: string, cell: CellRecord | null): CellValue =>
-  cell ? fileValue(rail.reader, cell, cell.own ?? base(rail, part)) : { kind: 'blank', v: null };
+  cell ? fileValue(rail.reader, cell, cell.own ?? framed(rail, part)) : { kind: 'blank', v: null };
 
 const sameValue = (a: EntryValue, b: EntryValue): boolean =>
   a.kind === b.kind && a.kind !== 'f' && b.kind !== 'f' && (a.v === b.v || (Number.isNaN(a.v) && Number.isNaN(b.v)));
@@ -471,7 +471,7 @@ function arrayOf(rail: RailState, sheet: SheetKey, cell: CellRecord): Area | nul
 
 /** What a cell showed in the opened file, or as its copied sheet began. */
 function shownFirst(rail: RailState, part: string, cell: CellRecord | null): string {
-  return cell ? (rail.reader.display({ text: base(rail, part) }, cell)?.text ?? '') : '';
+  return cell ? (rail.reader.display({ text: framed(rail, part) }, cell)?.text ?? '') : '';
 }
 
 /** Whether a cell holds anything now. */

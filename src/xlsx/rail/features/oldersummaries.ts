@@ -11,7 +11,7 @@ import { inArea } from '../areas.ts';
 import { originalValue } from '../cells/typing.ts';
 import { contentAt } from '../contents.ts';
 import { recalculated } from '../fileanswers.ts';
-import { baseOf, cellOf, openedView } from '../frame.ts';
+import { cellOf, framedOrNull, openedView } from '../frame.ts';
 import { sheetInfo } from '../identity.ts';
 import { objectsNow } from '../objects.ts';
 import { hasNow, madeOf, putText, textNow } from '../replay/replayparts.ts';
@@ -47,7 +47,7 @@ function sourceMade(rail: RailState, entry: SummaryEntry): Source | null {
 
 /** The list of a PivotTable of the file: cells that it names, or a table. Other workbooks' lists do not change here. */
 function sourceOfFile(rail: RailState, part: string | null): Source | null {
-  const text = part === null ? null : baseOf(rail, part);
+  const text = part === null ? null : framedOrNull(rail, part);
   const source = text ? findTag(text, 'worksheetSource') : null;
   if (part === null || source === null || prefixedAttr(source, 'id') !== null) return null;
   const named = attr(source, 'name');

@@ -22,7 +22,7 @@ import { colsProblem } from '../../write/columns.ts';
 import { withFormatPr, withOutlinePr, withStandardHeight } from '../../write/sheetxml.ts';
 import { areaRef } from '../areas.ts';
 import { sheetOfCellsProblem } from '../checks.ts';
-import { base, scanOf } from '../frame.ts';
+import { framed, scanOf } from '../frame.ts';
 import { sheetInfo } from '../identity.ts';
 import { addRun } from '../lines/placedcells.ts';
 import { sheetFormatProblem } from '../looks/formatchecks.ts';
@@ -119,7 +119,7 @@ export type OutlineAsked = {
  * has from the workbook's font. Null when it can.
  */
 export const noRowHeight = (rail: RailState, part: string, done: string): string | null =>
-  findTag(base(rail, part), 'sheetFormatPr', 0, scanOf(rail, part).data.start) === null && usualHeight(rail) === null
+  findTag(framed(rail, part), 'sheetFormatPr', 0, scanOf(rail, part).data.start) === null && usualHeight(rail) === null
     ? `This sheet does not say its standard row height, which a sheet with groups must. ${done} in Excel.`
     : null;
 
@@ -136,7 +136,7 @@ function outlineChange(rail: RailState, sheet: SheetKey, asked: OutlineAsked): R
   const part = sheetInfo(rail, sheet)?.part as string;
   const height = noRowHeight(rail, part, 'Group it');
   if (height) return refused(height);
-  if (axis === 'col' && colsProblem(base(rail, part))) {
+  if (axis === 'col' && colsProblem(framed(rail, part))) {
     return refused("This sheet's columns are written in a way this app does not change yet.");
   }
   const now = linesOutline(rail, part, axis);

@@ -21,7 +21,7 @@ import { areaRef, cellRef, eachCellOf, inArea, oneCell, sameArea } from '../area
 import type { LedMade } from '../cells/led.ts';
 import { type PasteItem, type PasteOptions, paste } from '../cells/paste.ts';
 import { contentAt, lookOf } from '../contents.ts';
-import { baseOf } from '../frame.ts';
+import { framed } from '../frame.ts';
 import { sheetInfo } from '../identity.ts';
 import { reachOfSummary } from '../lines/placedbeside.ts';
 import { PLAIN } from '../looks/looks.ts';
@@ -93,7 +93,7 @@ function ofFile(rail: RailState, { sheet, part: table }: PivotRecord<SheetKey>, 
   const part = sheetInfo(rail, sheet)?.part;
   if (!table || !records || !part) return null;
   if ([table, cache, records].some(one => !original(rail, one).roundTrips)) return null;
-  const read = summaryIn(baseOf(rail, table) ?? '', baseOf(rail, cache) ?? '');
+  const read = summaryIn(framed(rail, table), framed(rail, cache));
   const list = read && listOf(rail, read.source);
   if (!read || !list) return null;
   const { area, name, uid, ...facts } = read;

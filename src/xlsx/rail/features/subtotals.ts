@@ -24,7 +24,7 @@ import { areaRef, oneCell } from '../areas.ts';
 import { CellChecks } from '../cells/cellchecks.ts';
 import { Members } from '../cells/led.ts';
 import { lookOf } from '../contents.ts';
-import { base, scanOf } from '../frame.ts';
+import { framed, scanOf } from '../frame.ts';
 import { partOfSheet, sheetInfo } from '../identity.ts';
 import { keyOfEntry } from '../kinds.ts';
 import { shiftApply, shiftCheck } from '../lines/lines.ts';
@@ -289,7 +289,7 @@ function looksFromBelow(
   members: Members,
 ): void {
   const part = partOfSheet(rail, sheet) as string;
-  const [text, scan] = [base(rail, part), scanOf(rail, part)];
+  const [text, scan] = [framed(rail, part), scanOf(rail, part)];
   const lastCell = (row: number): number => {
     const found = rowAt(scan, row).row;
     return found ? (cellsOf(text, found).at(-1)?.col ?? 0) : 0;

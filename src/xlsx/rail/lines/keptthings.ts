@@ -8,7 +8,7 @@ import { type Anchored, anchoredIn, heldBy, liesAcross } from '../../write/shift
 import { sheetParts } from '../../write/shiftparts.ts';
 import { MAX_COL, MAX_ROW } from '../areas.ts';
 import { fileThingNow, thingsNow, thingsProblem, thingsSet } from '../features/things.ts';
-import { base, openedView } from '../frame.ts';
+import { framed, openedView } from '../frame.ts';
 import { sheetInfo } from '../identity.ts';
 import { moveProblem } from '../thingchecks.ts';
 import type { LineChange, SheetKey } from '../types/entries.ts';
@@ -51,7 +51,7 @@ function mayLieAcross(rail: RailState, key: SheetKey, changes: readonly LineChan
   if (!part || thingsSet(rail, part).length > 0) return true;
   const { pkg } = openedView(rail);
   const { drawing } = sheetParts(pkg, part);
-  const anchored = drawing === null || !pkg.has(drawing) ? [] : anchoredIn(base(rail, drawing));
+  const anchored = drawing === null || !pkg.has(drawing) ? [] : anchoredIn(framed(rail, drawing));
   const isAcross = (one: Anchored): boolean =>
     (one.editAs === 'oneCell' || one.to === null) &&
     changes.some(change => liesAcross(heldBy(one, change.axis), change));

@@ -18,7 +18,7 @@ import { siftOf } from '../features/siftswritten.ts';
 import { chartsGone, fileThingNow, fixedBehind, setThing, shapesGone, thingsAside } from '../features/things.ts';
 import { threadsGone } from '../features/threads.ts';
 import { asInFile } from '../formularuns.ts';
-import { base, formulasOf, frame, scanOf } from '../frame.ts';
+import { formulasOf, frame, framed, scanOf } from '../frame.ts';
 import { placesOf, shiftedFrame, withCopies } from '../framesteps.ts';
 import { sheetInfo, targetOf } from '../identity.ts';
 import { factsOf, keyOfEntry } from '../kinds.ts';
@@ -188,7 +188,7 @@ export function shiftCheck(
     return `"${name}" is not a sheet of cells, so it has no rows or columns to change.`;
   }
   if (!original(rail, part).roundTrips) return NOT_WRITTEN_BACK;
-  const { formulas, unplaced } = formulasOf(rail, part, base(rail, part));
+  const { formulas, unplaced } = formulasOf(rail, part, framed(rail, part));
   const context = {
     // With the names as they stand.
     book: withCopies(rail, frame(rail).calcView ?? frame(rail).view),

@@ -5,7 +5,7 @@
 import type { ThingAnchor } from '../../things/types.ts';
 import { anchoredIn, heldBy, isShortened } from '../../write/shiftanchors.ts';
 import { fileThingNow, thingsNow, thingsOfFile, thingsProblem } from '../features/things.ts';
-import { base } from '../frame.ts';
+import { framed } from '../frame.ts';
 import { sheetInfo } from '../identity.ts';
 import type { LineChange, SheetKey } from '../types/entries.ts';
 import type { RailState } from '../types/state.ts';
@@ -21,7 +21,7 @@ export function shortenedThings(rail: RailState, key: SheetKey, places: readonly
   const drawing = part && deleted.length > 0 ? thingsOfFile(rail, part).drawing : null;
   if (drawing === null) return [];
   const cut = new Set(
-    anchoredIn(base(rail, drawing))?.flatMap(one =>
+    anchoredIn(framed(rail, drawing))?.flatMap(one =>
       deleted.some(place => isShortened(heldBy(one, place.axis), place)) ? (one.named().id ?? []) : [],
     ),
   );

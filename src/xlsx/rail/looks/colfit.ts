@@ -12,7 +12,7 @@ import { findTag } from '../../read/tags.ts';
 import type { Area, CellRecord, RichRun } from '../../read/types.ts';
 import { cellRef, inArea } from '../areas.ts';
 import { eachFileCell, HOLDS, MIXED } from '../cellindex.ts';
-import { base, cellOf, frame, standardDigit } from '../frame.ts';
+import { cellOf, frame, framed, standardDigit } from '../frame.ts';
 import { partOfSheet } from '../identity.ts';
 import { placeKey } from '../kinds.ts';
 import { stretchesOf } from '../lookedtexts.ts';
@@ -107,7 +107,7 @@ export function widthText(value: CellValue, code: string, { reader, book }: Show
 const runsOfFile = (rail: RailState, part: string, cell: CellRecord): readonly RichRun[] =>
   (cell.t === 's'
     ? rail.reader.strings.runs.get(Number(cell.v))
-    : cell.is && runsIn(cell.own ?? base(rail, part), ...cell.is)) ?? [];
+    : cell.is && runsIn(cell.own ?? framed(rail, part), ...cell.is)) ?? [];
 
 /** A text that has several looks inside its cell. */
 function stretched(runs: readonly RichRun[], own: TextFont): readonly Stretch[] | null {

@@ -12,7 +12,7 @@ import { cellRef, cellsIn, eachCellOf, inArea, MAX_COL, wholeKind } from '../are
 import { BARE, countFileCells, EXTRA, eachFileCell, type FileCell, MIXED } from '../cellindex.ts';
 import { roundedProblem, sheetFacts, writablePart } from '../checks.ts';
 import { asInFile, cellsSaying, formulasOf } from '../formularuns.ts';
-import { base, calcNow, cellOf, extraData, scanOf, standardFont } from '../frame.ts';
+import { calcNow, cellOf, extraData, framed, scanOf, standardFont } from '../frame.ts';
 import { partOfSheet, sheetInfo } from '../identity.ts';
 import { placeKey } from '../kinds.ts';
 import { lookedPutIn, standsStill } from '../lookedtexts.ts';
@@ -181,7 +181,7 @@ export function checkWhole(rail: RailState, sheet: SheetKey, area: Area, attribu
   });
   found ??= fonts ? lookedInWay(rail, part, area) : null;
   if (found) return found;
-  return wholeKind(area) !== 'rows' && colsProblem(base(rail, part))
+  return wholeKind(area) !== 'rows' && colsProblem(framed(rail, part))
     ? "This sheet's columns are written in a way this app does not change yet, so whole columns are not formatted here."
     : null;
 }

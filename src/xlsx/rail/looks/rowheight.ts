@@ -10,7 +10,7 @@ import type { TextFont } from '../../display/types.ts';
 import { dpiOf } from '../../read/digits.ts';
 import { rowAt } from '../../write/place.ts';
 import { MAX_ROW } from '../areas.ts';
-import { base, scanOf, standardDigit } from '../frame.ts';
+import { framed, scanOf, standardDigit } from '../frame.ts';
 import { colDevicePx } from '../rowsnow.ts';
 import { kept } from '../state.ts';
 import type { AutoRow, Styled } from '../types/questions.ts';
@@ -132,6 +132,6 @@ const rowsMade = kept(() => new Map<string, AutoRow>());
 export function isNeverFitted(rail: RailState, part: string, row: number): boolean {
   const { row: found } = rowAt(scanOf(rail, part), row);
   return (
-    found === null || (found.height === null && !base(rail, part).slice(found.tag, found.start).includes('dyDescent'))
+    found === null || (found.height === null && !framed(rail, part).slice(found.tag, found.start).includes('dyDescent'))
   );
 }

@@ -12,7 +12,7 @@ import { MAX_COL } from '../../read/view.ts';
 import { rowAt } from '../../write/place.ts';
 import { originalValue } from '../cells/typing.ts';
 import { answersNow } from '../fileanswers.ts';
-import { base, rowsMemo, scanOf } from '../frame.ts';
+import { framed, rowsMemo, scanOf } from '../frame.ts';
 import { sheetsNow } from '../identity.ts';
 import { placeKey } from '../kinds.ts';
 import { colOf, rowOf } from '../plainvalues.ts';
@@ -207,7 +207,7 @@ const ROWS_READ = 8;
 function cellsRead({ rail, part, read }: Ground, row: RowEntry): readonly CellRecord[] {
   const known = rowsMemo(rail, part).get(row.r) ?? read.get(row.r);
   if (known) return known;
-  const cells = cellsOf(base(rail, part), row);
+  const cells = cellsOf(framed(rail, part), row);
   if (read.size === ROWS_READ) read.clear();
   read.set(row.r, cells);
   return cells;

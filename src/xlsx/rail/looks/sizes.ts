@@ -5,7 +5,7 @@ import { storedOf } from '../../read/geometry.ts';
 import { colName, MAX_COL, MAX_ROW } from '../../read/view.ts';
 import { colsProblem } from '../../write/columns.ts';
 import { areaRef } from '../areas.ts';
-import { base, standardDigit } from '../frame.ts';
+import { framed, standardDigit } from '../frame.ts';
 import { sheetInfo } from '../identity.ts';
 import { namesRead } from '../namereaders.ts';
 import { recalculation } from '../recalc.ts';
@@ -60,7 +60,7 @@ export function linesProblem(
     return `Those are not ${words} on this sheet.`;
   }
   if (axis === 'col') {
-    const written = colsProblem(base(rail, sheetInfo(rail, sheet)?.part as string));
+    const written = colsProblem(framed(rail, sheetInfo(rail, sheet)?.part as string));
     return written ? "This sheet's columns are written in a way this app does not change yet." : null;
   }
   return showing ? hiddenReader(rail) : null;

@@ -2,7 +2,7 @@
 import { storedOf, storedWidth } from '../../read/geometry.ts';
 import { colName, MAX_COL } from '../../read/view.ts';
 import { colsProblem } from '../../write/columns.ts';
-import { base, scanOf, standardDigit, standardFont } from '../frame.ts';
+import { framed, scanOf, standardDigit, standardFont } from '../frame.ts';
 import { sheetInfo } from '../identity.ts';
 import { colNow, fileCol } from '../rowsnow.ts';
 import { entryAt, nextId, put, putAway, refused } from '../state.ts';
@@ -19,7 +19,7 @@ function widthsProblem(rail: RailState, sheet: SheetKey, from: number, to: numbe
   }
   if (!(chars >= 1 && chars <= 255)) return 'A column is from 1 to 255 characters wide.';
   const part = sheetInfo(rail, sheet)?.part as string;
-  const unwritable = colsProblem(base(rail, part));
+  const unwritable = colsProblem(framed(rail, part));
   if (unwritable) return unwritable;
   for (let col = from; col <= to; col++) {
     if (colNow(rail, part, col).hidden) return `Column ${colName(col)} is hidden. Show it first to change its width.`;

@@ -20,7 +20,7 @@ import type { ReplayEdit, RestyledRow, RowAttributes, WrittenRows, WrittenValue 
 import { areaRef } from '../areas.ts';
 import { AnswersAhead, recalculated } from '../fileanswers.ts';
 import { aheadOf, countAhead, filledAhead, fillers, stillAhead } from '../filledcells.ts';
-import { base, rowsMemo, scanOf } from '../frame.ts';
+import { framed, rowsMemo, scanOf } from '../frame.ts';
 import { partOfSheet } from '../identity.ts';
 import { placeKey } from '../kinds.ts';
 import { cellsInRow, differentRows, type StyledRow, type StyledRows } from '../looks/formattedcells.ts';
@@ -242,7 +242,7 @@ export function groundOf(rail: RailState, replay: Replay, part: string, here: Ce
   const said = replay.lines.get(part)?.rowAttrs ?? NOTHING_SAID;
   const attrs = said.size < MANY.written ? NOTHING_SAID : said;
   const count = countOf(here) + countAhead(here.filled) + attrs.size;
-  const { text, scan: listed } = here.settled ?? { text: base(rail, part), scan: scanOf(rail, part) };
+  const { text, scan: listed } = here.settled ?? { text: framed(rail, part), scan: scanOf(rail, part) };
   const scan = asListed(rail, part, listed);
   // What answers fill is written in rows that say nothing of themselves.
   const isFilled = here.filled.length > 0 && hidesUnlisted(scan);

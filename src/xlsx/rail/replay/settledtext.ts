@@ -13,7 +13,7 @@ import { firstNot } from '../../read/ordered.ts';
 import type { ScannedSheet } from '../../read/types.ts';
 import { type FormulaBelow, type SettledFormulas, settledCells } from '../../write/settledcells.ts';
 import { type FilledFormula, formulaIn, isFilled } from '../filledformulas.ts';
-import { base, scanOf } from '../frame.ts';
+import { framed, scanOf } from '../frame.ts';
 import { placeKey } from '../kinds.ts';
 import type { StyledRows } from '../looks/formattedcells.ts';
 import { formatsAsFiled, formatsNow } from '../looks/styled.ts';
@@ -200,7 +200,7 @@ function formulasPut(
 }
 
 function settled(rail: RailState, replay: Replay, part: string, here: Asked, places: Uint32Array): SettledText | null {
-  const into = { text: base(rail, part), scan: scanOf(rail, part), numbers: new Map() };
+  const into = { text: framed(rail, part), scan: scanOf(rail, part), numbers: new Map() };
   const now = formulasPut(rail, replay, part, here, places, into);
   if (now === null) return null;
   const { written } = now;
