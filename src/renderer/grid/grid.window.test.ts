@@ -1216,7 +1216,7 @@ test('the words of a chart hang from their place or stand round it', async () =>
   const held: SheetThing[] = [{ ...lying, kind: 'chart', chart: { rid: 'rId1' }, id: 1, name: 'Chart' }];
   const word = { t: 'text', x: 50, y: 20, s: 'April', size: 10, color: '#000000', font: 'Calibri' } as const;
   const plain = { bold: false, italic: false, anchor: 'middle' } as const;
-  const items = (['hanging', 'middle'] as const).map(base => ({ ...word, ...plain, base }));
+  const items = (['hanging', 'middle'] as const).map(line => ({ ...word, ...plain, line }));
   await page.show({ ...sheet({ view: { held } }), chart: () => ({ ok: true, w: 100, h: 50, items }) });
   await page.drawn();
   const above = await page.run(`Array.from(document.querySelectorAll('.g-chart text'), node => {

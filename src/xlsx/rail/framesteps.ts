@@ -16,7 +16,7 @@ import { movedFormulas, movedWorkbook } from '../write/shiftbook.ts';
 import { addedEntries, targetOf } from './identity.ts';
 import { kept, type Noting, noting, original, standing } from './state.ts';
 import type { LineChange, SheetAddEntry, SheetKey, ShiftEntry } from './types/entries.ts';
-import type { FoundFormula, FrameStep, OpenedGround, PartTexts, RailState, ShiftedFrame } from './types/state.ts';
+import type { FoundFormula, FrameSource, FrameStep, PartTexts, RailState, ShiftedFrame } from './types/state.ts';
 
 /** The places of a change, each as those before it left the sheet. */
 export const placesOf = ({ places, axis, at, count, insert }: ShiftEntry): readonly LineChange[] =>
@@ -37,7 +37,7 @@ const frames = kept(() => ({
   byTexts: new WeakMap<PartTexts, MadeFrame>(),
 }));
 
-export function shiftedFrame(rail: RailState, opened: OpenedGround): ShiftedFrame {
+export function shiftedFrame(rail: RailState, opened: FrameSource): ShiftedFrame {
   const entries = standing(rail, 'shift');
   const steps = entries.flatMap(entry => {
     const target = targetOf(rail, entry.sheet);
@@ -68,7 +68,7 @@ export const letGoOfFrames = (rail: RailState): void => {
 
 function frameOf(
   rail: RailState,
-  opened: OpenedGround,
+  opened: FrameSource,
   entries: readonly ShiftEntry[],
   steps: readonly FrameStep[],
 ): MadeFrame {
@@ -89,7 +89,7 @@ const sheetsMoved = kept(
 /** A sheet's part under the changes that reach it; the very same as long as these are the same. */
 function sheetNow(
   rail: RailState,
-  opened: OpenedGround,
+  opened: FrameSource,
   moves: BookMoves,
   entries: readonly ShiftEntry[],
   part: string,
@@ -115,7 +115,7 @@ type Finding = { readonly id: number; readonly cells: readonly CellPlace[] };
 
 function foundBy(
   rail: RailState,
-  opened: OpenedGround,
+  opened: FrameSource,
   entries: readonly ShiftEntry[],
   moves: BookMoves,
 ): readonly FoundFormula[] {

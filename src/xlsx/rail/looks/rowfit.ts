@@ -25,7 +25,7 @@ import { descents } from './descents.ts';
 import { answersRead, type HeightsFrom, type HeightsMet, keptMoved, reachedSince, rowsMoved } from './reachedrows.ts';
 import { rowsRewritten } from './rewrittenrows.ts';
 import { columnShare, fitOf, isNeverFitted, refit } from './rowheight.ts';
-import { type ColumnsByRow, formatLook, groundOf, type HeightLook, heightLookOf, typedByRow } from './rowlooks.ts';
+import { type ColumnsByRow, formatLook, type HeightLook, heightLookOf, sheetSeen, typedByRow } from './rowlooks.ts';
 import { fileLinesOf, formatsNow } from './styled.ts';
 
 // ---- The rows that Excel fits again ---------------------------------------------------------------------------------------------
@@ -227,8 +227,8 @@ function fitsWithin(
   rows: readonly Span[],
 ): Omit<HeightsMet, 'answers'> & { readonly fits: Fits } {
   const met = { rooms: new Map<number, number>(), answered: new Set<number>() };
-  const now = groundOf(rail, part, true, met);
-  const file = groundOf(rail, part, false, met);
+  const now = sheetSeen(rail, part, true, met);
+  const file = sheetSeen(rail, part, false, met);
   const shares = [columnShare(rail, part, now.state), columnShare(rail, part, null)] as const;
   const fits = new Map(whole ? descents(rail, part, rows, shares) : []);
   const toFit = spansInBoth(rows, fitted);
@@ -262,13 +262,13 @@ function fitsWithin(
 export function hasUnfitted(rail: RailState, part: string, top: number, bottom: number): boolean {
   if (TABLE === null) return false;
   const sized = rail.ask.rowsNow(rail, part);
-  const ground = groundOf(rail, part, true);
-  const share = columnShare(rail, part, ground.state);
+  const sheet = sheetSeen(rail, part, true);
+  const share = columnShare(rail, part, sheet.state);
   const { rows, format } = scanOf(rail, part);
   for (let at = firstRowFrom(rows, top); at < rows.length && rows[at]!.r <= bottom; at++) {
     const { r, height, customHeight, empty } = rows[at]!;
     if (customHeight || empty || sized.has(r) || autoRows(rail, part).has(r) || isNeverFitted(rail, part, r)) continue;
-    const fit = fitOf(ground, r, share);
+    const fit = fitOf(sheet, r, share);
     if (fit.unknown.length > 0) continue;
     const { ht } = rowHeight(fit, { dpi: dpiOf(rail.dpr) });
     // The same lines come out a little higher or lower on another screen.

@@ -20,7 +20,7 @@ import type {
   ValueEntry,
   WhatIfEntry,
 } from './entries.ts';
-import type { OpenedGround, RailState, ShiftedFrame } from './state.ts';
+import type { FrameSource, RailState, ShiftedFrame } from './state.ts';
 
 // ---- Answers of formulas --------------------------------------------------------------------------------------------
 
@@ -237,7 +237,7 @@ export type Questions = {
   objectsNow(rail: RailState): SheetObjects<SheetKey>;
 
   /** The frame that the standing row and column changes make of the workbook as it was opened. */
-  shiftedFrame(rail: RailState, opened: OpenedGround): ShiftedFrame;
+  shiftedFrame(rail: RailState, opened: FrameSource): ShiftedFrame;
 
   // The workbook.
   namesNow(rail: RailState): readonly NameNow[];
