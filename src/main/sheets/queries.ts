@@ -22,8 +22,8 @@ import type { Area, CellPlace, CellRecord, Look, PackageView, RowEntry } from '.
 import { cellRef, MAX_ROW, readTabColor } from '../../xlsx/read/view.ts';
 import { type Direction, firstFilled, jump, lastCell, region } from '../../xlsx/tools/moves.ts';
 import { cellsAt, isFilled, type SheetCells } from './cells.ts';
+import { ruledLook, rulesOf } from './givenlooks.ts';
 import { HeldBlock } from './heldblock.ts';
-import { ruledLook, rulesOf } from './overlays.ts';
 import { typedFor } from './typedfor.ts';
 import type { BlockCell, CopyCell, CopyLook, PreparedView } from './types.ts';
 import { heldValue } from './values.ts';

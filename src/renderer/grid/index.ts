@@ -18,7 +18,7 @@ import { keepPoint } from './keptpoint.ts';
 import { listenToKeys, makeKeys } from './keys.ts';
 import { listenToEdges } from './lineedges.ts';
 import { listenToMouse } from './mouse.ts';
-import { makeOverlay } from './overlay.ts';
+import { makeOverCells } from './overcells.ts';
 import { makeParting } from './parting.ts';
 import { makePrintedPage } from './printedpage.ts';
 import { blockRef, makeSelection, rangeRef } from './selection.ts';
@@ -63,7 +63,7 @@ export function create(host: HTMLElement, options: GridOptions = {}): Grid {
     letThingGo: () => things.chooseThing(null),
   });
   const { range } = selecting;
-  const overlay = makeOverlay(state, { geometry, options, range, activeArea: selecting.activeArea });
+  const overCells = makeOverCells(state, { geometry, options, range, activeArea: selecting.activeArea });
   const boxes = makeBoxes(state, { geometry, rows });
   const texts = makeTextBoxes(state, { geometry, rows, text });
   const arrows = makeTraces(state, geometry);
@@ -76,7 +76,7 @@ export function create(host: HTMLElement, options: GridOptions = {}): Grid {
     arrows,
     heldBoxes: things.heldBoxes,
     drawBackdrop: makeBackdrop(state, { geometry, rows, schedule }),
-    ...overlay,
+    ...overCells,
   });
   const heads = makeHeads(state, elements, geometry, range);
   const hits = makeHits(state, elements, geometry);

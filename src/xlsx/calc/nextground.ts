@@ -18,9 +18,9 @@ import type {
   CalcResult,
   CalcState,
   Ground,
+  HiddenRows,
   InputsSince,
   Laid,
-  RowsOverlay,
   ValueInput,
   ValueInputs,
   WorkedGround,
@@ -36,7 +36,7 @@ export function nextGround(
   state: CalcState,
   ground: Ground,
   inputs: ValueInputs,
-  rows: RowsOverlay | null,
+  rows: HiddenRows | null,
 ): WorkedGround | null {
   const last = ground.worked;
   // What lies over the file now may lie over this ground.
@@ -116,7 +116,7 @@ function laidInto(
   last: Laid,
   { typed, gone }: InputsSince,
   other: Set<CalcFormula>,
-  rows: RowsOverlay | null,
+  rows: HiddenRows | null,
 ): { readonly laid: Laid; readonly values: readonly ValueInput[]; readonly formulas: readonly CalcFormula[] } {
   const values = typed.filter(one => 'value' in one);
   const formulas = typedFormulas(

@@ -28,12 +28,12 @@ import type {
   CalcState,
   Came,
   FormulaMemo,
+  HiddenRows,
   Laid,
   Outcome,
   Path,
   RecalcAnswer,
   RecalcOptions,
-  RowsOverlay,
   SheetCell,
   StoredValue,
   TypedInput,
@@ -123,7 +123,7 @@ export class Pass {
   readonly #inputs: TypedOver;
   readonly #typed: readonly TypedInput[];
   readonly #forced: readonly SheetCell[];
-  readonly #rowsNow: RowsOverlay | null;
+  readonly #rowsNow: HiddenRows | null;
   readonly #under: Under;
   #standing: readonly unknown[] | null = null;
   /** The cells typed into, once any is asked about. */
@@ -134,7 +134,7 @@ export class Pass {
     inputs: TypedOver,
     typed: readonly TypedInput[],
     forced: readonly SheetCell[],
-    rowsNow: RowsOverlay | null,
+    rowsNow: HiddenRows | null,
     under: Under,
   ) {
     this.#state = state;

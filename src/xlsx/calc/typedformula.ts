@@ -92,7 +92,7 @@ class Slip extends Error {
 }
 
 /** One bracket open while the text is read. */
-type Frame = {
+type Bracket = {
   readonly kind: 'LET' | 'LAMBDA' | 'call' | 'bracket';
   /** The function called, in capitals; "" for a bracket of its own. */
   readonly fn: string;
@@ -116,7 +116,7 @@ type Reading = {
   readonly unknown: string[];
   unknownAt: number;
   /** The innermost last. */
-  readonly frames: Frame[];
+  readonly brackets: Bracket[];
   /** Nothing but spaces since the bracket or comma that began the argument. */
   fresh: boolean;
 };
@@ -124,7 +124,7 @@ type Reading = {
 export function fileFormula(typed: string, context: FormulaContext): FileFormula {
   try {
     const reading = read(typed, context);
-    const text = reading.out.join('') + ')'.repeat(reading.frames.length);
+    const text = reading.out.join('') + ')'.repeat(reading.brackets.length);
     const parsed = parse(text);
     if (!parsed.ok) {
       const at = placeTyped(reading, parsed.at);
@@ -234,7 +234,7 @@ function read(typed: string, context: FormulaContext): Reading {
     throw new Slip(why, 'unreadable');
   }
   const [out, starts, unknown]: [string[], number[], string[]] = [[], [], []];
-  const reading: Reading = { text, context, out, starts, unknown, unknownAt: 0, frames: [], fresh: false };
+  const reading: Reading = { text, context, out, starts, unknown, unknownAt: 0, brackets: [], fresh: false };
   let at = 0;
   try {
     while (at < text.length) {
@@ -256,7 +256,7 @@ function read(typed: string, context: FormulaContext): Reading {
 
 /** Reads what stands at an offset and answers where it ends. */
 function next(reading: Reading, at: number): number {
-  const { text, out, frames } = reading;
+  const { text, out, brackets } = reading;
   const char = text[at]!;
   if (isSpace(text.charCodeAt(at))) {
     out.push(char);
@@ -264,7 +264,7 @@ function next(reading: Reading, at: number): number {
   }
   const { fresh } = reading;
   reading.fresh = false;
-  const frame = frames.at(-1);
+  const bracket = brackets.at(-1);
   switch (char) {
     case '"': {
       const end = stringEnd(text, at);
@@ -291,15 +291,15 @@ function next(reading: Reading, at: number): number {
       open(reading, 'bracket', '');
       return at + 1;
     case ')':
-      if (frames.pop() === undefined) throw new Slip('This formula closes a bracket it never opened.', 'unreadable');
+      if (brackets.pop() === undefined) throw new Slip('This formula closes a bracket it never opened.', 'unreadable');
       out.push(char);
       return at + 1;
     case '[':
-      if (fresh && frame?.kind === 'LAMBDA') return optionalName(reading, frame, at);
+      if (fresh && bracket?.kind === 'LAMBDA') return optionalName(reading, bracket, at);
       if (namesBook(text, at)) throw new Slip(OTHER_BOOK);
       return columns(reading, null, at);
     case ',':
-      comma(reading, frame);
+      comma(reading, bracket);
       return at + 1;
     case ':':
       // A1 : A3 is one block.
@@ -314,7 +314,7 @@ function next(reading: Reading, at: number): number {
         return at + 1;
       }
   }
-  return ownName(reading, frame, fresh, at) ?? operand(reading, at);
+  return ownName(reading, bracket, fresh, at) ?? operand(reading, at);
 }
 
 const TABLE_COLUMNS = "A table's columns named in brackets are not built in here yet. Name their cells instead.";
@@ -338,9 +338,9 @@ function columns({ text, out, context }: Reading, table: string | null, at: numb
   return at + length;
 }
 
-function open(reading: Reading, kind: Frame['kind'], fn: string): void {
-  const { frames, out } = reading;
-  if (frames.length === MAX_NESTING) {
+function open(reading: Reading, kind: Bracket['kind'], fn: string): void {
+  const { brackets, out } = reading;
+  if (brackets.length === MAX_NESTING) {
     // The parser would say so of the whole text.
     const at = out.join('').length;
     throw new Slip(
@@ -348,12 +348,12 @@ function open(reading: Reading, kind: Frame['kind'], fn: string): void {
       'unreadable',
     );
   }
-  if (kind !== 'bracket' && frames.filter(frame => frame.kind !== 'bracket').length === MOST_CALLS)
+  if (kind !== 'bracket' && brackets.filter(bracket => bracket.kind !== 'bracket').length === MOST_CALLS)
     throw new Slip(
       'A formula can have at most 64 functions inside each other — Excel would not take this one.',
       'unreadable',
     );
-  frames.push({ kind, fn, arg: 0, given: new Map(), optional: false, gave: false });
+  brackets.push({ kind, fn, arg: 0, given: new Map(), optional: false, gave: false });
   reading.fresh = true;
 }
 
@@ -395,51 +395,51 @@ function takeSpaces(out: string[]): string {
   return out.splice(from).join('');
 }
 
-function comma(reading: Reading, frame: Frame | undefined): void {
+function comma(reading: Reading, bracket: Bracket | undefined): void {
   const { out } = reading;
   takeSpaces(out);
   out.push(',');
   reading.fresh = true;
-  if (frame === undefined) return;
-  if (!frame.gave && frame.kind === 'LET' && frame.arg % 2 === 0) {
+  if (bracket === undefined) return;
+  if (!bracket.gave && bracket.kind === 'LET' && bracket.arg % 2 === 0) {
     throw new Slip(
       'A LET takes a name, then its value, in turn, and what it works out last — Excel would not take this formula.',
     );
   }
-  if (!frame.gave && frame.kind === 'LAMBDA') {
+  if (!bracket.gave && bracket.kind === 'LAMBDA') {
     throw new Slip(
       'A LAMBDA takes its names first, each on its own, and what it works out last — Excel would not take this formula.',
     );
   }
-  frame.arg++;
-  frame.gave = false;
+  bracket.arg++;
+  bracket.gave = false;
 }
 
 // ---------------------------------------------------------------- LET and LAMBDA names
 
 /** "[y]" where a LAMBDA's next name may stand: one it may be left. */
-function optionalName(reading: Reading, frame: Frame, at: number): number {
+function optionalName(reading: Reading, bracket: Bracket, at: number): number {
   const { text, out } = reading;
   const end = runEnd(text, at + 1);
   if (end === at + 1 || text[end] !== ']' || text[skipSpaces(text, end + 1)] !== ',') {
     throw new Slip("A LAMBDA's [name] is one name in brackets, then the next of its names, or what it works out.");
   }
   const name = text.slice(at + 1, end);
-  give(frame, name, true);
+  give(bracket, name, true);
   out.push(`_xlop.${name}`);
   return end + 1;
 }
 
 /** A name given here or in a bracket around; null when the word is neither. */
-function ownName(reading: Reading, frame: Frame | undefined, fresh: boolean, at: number): number | null {
-  const { text, out, frames } = reading;
+function ownName(reading: Reading, bracket: Bracket | undefined, fresh: boolean, at: number): number | null {
+  const { text, out, brackets } = reading;
   const end = runEnd(text, at);
   if (end === at) return null;
   const name = text.slice(at, end);
   const after = text[skipSpaces(text, end)];
-  const gives = frame?.kind === 'LAMBDA' || (frame?.kind === 'LET' && frame.arg % 2 === 0);
+  const gives = bracket?.kind === 'LAMBDA' || (bracket?.kind === 'LET' && bracket.arg % 2 === 0);
   if (fresh && after === ',' && gives) {
-    give(frame, name, false);
+    give(bracket, name, false);
     out.push(`_xlpm.${name}`);
     return end;
   }
@@ -447,8 +447,8 @@ function ownName(reading: Reading, frame: Frame | undefined, fresh: boolean, at:
   // In LAMBDA(row,ROW(row)) the call is Excel's own function.
   if (EXCEL_NAMES.has(functionName(name)) && bracketOf(reading, name, end) >= 0) return null;
   const key = name.toLowerCase();
-  for (let i = frames.length - 1; i >= 0; i--) {
-    const given = frames[i]!.given.get(key);
+  for (let i = brackets.length - 1; i >= 0; i--) {
+    const given = brackets[i]!.given.get(key);
     if (given === undefined) continue;
     out.push(`_xlpm.${given}`);
     return end;
@@ -456,7 +456,7 @@ function ownName(reading: Reading, frame: Frame | undefined, fresh: boolean, at:
   return null;
 }
 
-function give(frame: Frame, name: string, optional: boolean): void {
+function give(bracket: Bracket, name: string, optional: boolean): void {
   const key = name.toLowerCase();
   if (name.includes('.')) {
     throw new Slip(
@@ -467,16 +467,16 @@ function give(frame: Frame, name: string, optional: boolean): void {
   if (readsAsCell(name) !== null && /\d/.test(name)) {
     throw new Slip(`"${name}" reads as a cell, which LET and LAMBDA do not take as a name. Call it _${name}, say.`);
   }
-  if (frame.given.has(key))
-    throw new Slip(`"${name}" is given twice in one ${frame.kind} — Excel would not take the formula.`);
-  if (!optional && frame.optional) {
+  if (bracket.given.has(key))
+    throw new Slip(`"${name}" is given twice in one ${bracket.kind} — Excel would not take the formula.`);
+  if (!optional && bracket.optional) {
     throw new Slip(
       "A LAMBDA's names in [brackets], which it may be left, come after those it must be given — Excel would not take the formula.",
     );
   }
-  frame.given.set(key, name);
-  frame.optional ||= optional;
-  frame.gave = true;
+  bracket.given.set(key, name);
+  bracket.optional ||= optional;
+  bracket.gave = true;
 }
 
 // ---------------------------------------------------------------- references, numbers, functions and names
@@ -561,7 +561,7 @@ function bracketOf({ text, context }: Reading, word: string, end: number): numbe
 
 /** A word that stands for nothing: it is refused by itself, or with the others of its kind at the end. */
 function noName(reading: Reading, from: number, end: number): number {
-  const { text, context, out, frames, unknown } = reading;
+  const { text, context, out, brackets, unknown } = reading;
   const word = text.slice(from, end);
   const table = context.tables?.get(word.toLowerCase());
   if (table !== undefined) {
@@ -575,9 +575,9 @@ function noName(reading: Reading, from: number, end: number): number {
   const sheet = sheetAfter(text, from);
   if (sheet !== null) throw new Slip(noSheet(sheet));
   const fn = functionName(word);
-  const frame = frames.at(-1);
+  const bracket = brackets.at(-1);
   const why = EXCEL_NAMES.has(fn)
-    ? (namedAlone(fn, frame?.fn ?? '', frame?.arg ?? 0) ?? noBrackets(fn, text, end))
+    ? (namedAlone(fn, bracket?.fn ?? '', bracket?.arg ?? 0) ?? noBrackets(fn, text, end))
     : null;
   if (why !== null) throw new Slip(why);
   const last = wordsEnd(text, end);

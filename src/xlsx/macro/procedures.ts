@@ -29,7 +29,7 @@ import {
 import { type Declared, isVariant } from './variants.ts';
 
 /** One call of a procedure. */
-export type Frame = {
+export type Turn = {
   readonly proc: Proc;
   readonly module: ModuleNames;
   readonly vars: Variables;
@@ -78,43 +78,43 @@ export abstract class Procedures {
   }
 
   /** Carries out a body; answers what an Exit in it leaves. */
-  protected abstract body(body: Body, frame: Frame): Leaving;
+  protected abstract body(body: Body, turn: Turn): Leaving;
 
-  protected abstract evalIn(e: Expr, frame: Frame): MacroValue;
+  protected abstract evalIn(e: Expr, turn: Turn): MacroValue;
 
   // ---- Procedures -----------------------------------------------------------------------------------------------------
 
   protected callProc(proc: Proc, given: readonly Handed[]): MacroValue {
     this.budget.enter(2);
     const [line, caller] = [this.line, this.#proc];
-    const frame = this.frame(proc);
-    this.#hand(frame, given);
+    const turn = this.turn(proc);
+    this.#hand(turn, given);
     this.#proc = proc;
-    this.#declare(frame);
-    const leaving = this.body(proc.body, frame);
+    this.#declare(turn);
+    const leaving = this.body(proc.body, turn);
     if (leaving !== null && leaving !== 'sub' && leaving !== 'function') {
       throw new NotDone(`an Exit ${leaving} with nothing around it to leave is not run by this app`);
     }
     this.line = line;
     this.#proc = caller;
     this.budget.leave(2);
-    return proc.kind === 'Function' ? valueIn(frame.vars.get(keyOf(proc.name))!) : EMPTY;
+    return proc.kind === 'Function' ? valueIn(turn.vars.get(keyOf(proc.name))!) : EMPTY;
   }
 
-  protected frame(proc: Proc): Frame {
+  protected turn(proc: Proc): Turn {
     const module = this.scope.module(proc.module);
     const declared: Declared = {
-      slot: key => this.slot(frame, key),
+      slot: key => this.slot(turn, key),
       isConstant: key => module.consts.has(key),
       proc: key => this.scope.procsOf(proc.module, key)[0],
       passes: () => this.budget.value(),
     };
-    const frame: Frame = { proc, module, vars: new Map(), withs: [], isVariant: e => isVariant(e, declared) };
-    return frame;
+    const turn: Turn = { proc, module, vars: new Map(), withs: [], isVariant: e => isVariant(e, declared) };
+    return turn;
   }
 
-  #declare(frame: Frame): void {
-    const { proc, vars } = frame;
+  #declare(turn: Turn): void {
+    const { proc, vars } = turn;
     const { vars: fresh, kept: lasting, consts } = localsOf(proc);
     // Making a variable takes as long as working out a few values.
     this.budget.value(4 * (fresh.length + lasting.length));
@@ -126,7 +126,7 @@ export abstract class Procedures {
       if (held === undefined) this.#memory.statics.set(key, (held = new Map()));
       for (const one of lasting) if (!held.has(one.key)) held.set(one.key, slotOf(one.kind));
       for (const [at, slot] of held) vars.set(at, slot);
-      frame.lasts = held;
+      turn.lasts = held;
     }
     for (const constant of consts) {
       const value = this.constant(constant.e, vars, proc);
@@ -137,12 +137,12 @@ export abstract class Procedures {
 
   /** What a constant is said to be. */
   protected constant(e: Expr, vars: Variables, proc: Proc): MacroValue {
-    return this.evalIn(e, { ...this.frame(proc), vars });
+    return this.evalIn(e, { ...this.turn(proc), vars });
   }
 
   /** Gives a procedure's parameters their values. */
-  #hand(frame: Frame, given: readonly Handed[]): void {
-    const { proc, vars } = frame;
+  #hand(turn: Turn, given: readonly Handed[]): void {
+    const { proc, vars } = turn;
     const handed = inPlace(proc, given);
     if (handed.length > proc.params.length) {
       throw new NotDone(`${proc.name} given more values than it takes (VBA refuses to run it)`);
@@ -154,7 +154,7 @@ export abstract class Procedures {
       if (one?.value === undefined) {
         if (!optional) throw new VbaError(449, 'Argument not optional');
         const left = kind === 'variant' ? LEFT_OUT : DEFAULTS[kind];
-        slot = slotOf(kind, def ? this.#held(this.evalIn(def, frame), kind, false) : left);
+        slot = slotOf(kind, def ? this.#held(this.evalIn(def, turn), kind, false) : left);
       } else if (one.slot !== undefined && !byval && !one.slot.constant) {
         const from = one.slot.kind;
         if (kind !== from && kind !== 'variant') {
@@ -179,7 +179,7 @@ export abstract class Procedures {
 
   // ---- Names ----------------------------------------------------------------------------------------------------------
 
-  protected slot({ vars, module }: Frame, key: string): Slot | undefined {
+  protected slot({ vars, module }: Turn, key: string): Slot | undefined {
     return vars.get(key) ?? (module.vars.has(key) ? this.#moduleSlot(module, key) : undefined);
   }
 
@@ -196,7 +196,7 @@ export abstract class Procedures {
   }
 
   /** A variable that nobody declared, made where it is first met. */
-  protected made(name: string, { proc, vars, lasts }: Frame): Slot {
+  protected made(name: string, { proc, vars, lasts }: Turn): Slot {
     const slot = slotOf(name.endsWith('$') ? 'string' : 'variant');
     vars.set(keyOf(name), slot);
     if (proc.static) lasts?.set(keyOf(name), slot);

@@ -10,7 +10,7 @@ import { listProblem, ruleAtNow, ruleProblem } from './features/entryrulesasked.
 import { linksNow } from './features/links.ts';
 import { bookLockNow, lockedCell, lockOfPart, lockStops } from './features/locks.ts';
 import { namesChanged, namesNow } from './features/names.ts';
-import { rowsOverlay, siftedBlocks } from './features/siftedrows.ts';
+import { hiddenNow, siftedBlocks } from './features/siftedrows.ts';
 import { fileTicks } from './features/ticks.ts';
 import { summaryOn } from './laidsheets.ts';
 import { defaultWidthOf } from './looks/formatchecks.ts';
@@ -41,7 +41,7 @@ export const ANSWERS: Questions = {
   listProblem,
   ruleProblem,
 
-  rowsOverlay,
+  hiddenNow,
   siftedBlocks,
   rowsNow,
   autoRows,

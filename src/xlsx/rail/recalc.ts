@@ -134,7 +134,7 @@ function workedTogether(
   after?: () => void,
 ): Recalculation {
   const { calc } = calcNow(rail);
-  const rows = rail.ask.rowsOverlay(rail);
+  const rows = rail.ask.hiddenNow(rail);
   const due = dueNow(rail, rows);
   if (due.unworkable.length > 0) {
     // A formula that was typed over or emptied is no longer there to be worked out.

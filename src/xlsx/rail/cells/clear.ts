@@ -29,8 +29,8 @@ import { laidAt, summariesOn } from '../laidsheets.ts';
 import { givesLook } from '../lines/placedcells.ts';
 import { MAX_WHOLE_CELLS } from '../looks/formatchecks.ts';
 import { NOT_A_BLOCK, withMerges } from '../looks/joins.ts';
+import { Without } from '../mapviews.ts';
 import { objectsNow } from '../objects.ts';
-import { Without } from '../overlay.ts';
 import { recalculation } from '../recalc.ts';
 import {
   drop,

@@ -6,7 +6,7 @@
 import { MapView } from '../../read/mapview.ts';
 import { PER_PART, PER_ROW, placeKey } from '../kinds.ts';
 import type { Layered } from '../layered.ts';
-import { Derived } from '../overlay.ts';
+import { Derived } from '../mapviews.ts';
 import type { PlaceKey } from '../types/entries.ts';
 import type { StyledCell } from '../types/questions.ts';
 import { type Laid, type LaidRow, type PartLooks, placeIn } from './laying.ts';

@@ -14,7 +14,7 @@ import { placeKey } from '../kinds.ts';
 import { needOfFormat, sheetsLaid } from '../laidsheets.ts';
 import { Layered } from '../layered.ts';
 import { givesLook } from '../lines/placedcells.ts';
-import { Derived, Overlay } from '../overlay.ts';
+import { Covered, Derived } from '../mapviews.ts';
 import { changedRuns, cutRuns, type Run, runAt } from '../runs.ts';
 import { kept, keptByGround, lastMade, layersOf, richBelow, standing } from '../state.ts';
 import type { EntryKey, FormatEntry, PlaceKey, StyleNeed, ValueEntry } from '../types/entries.ts';
@@ -181,23 +181,23 @@ export const styled: (rail: RailState) => Styled = kept(rail => {
     typedSince.set(entry, cell);
     since.set(placeKey(entry.part, entry.row, entry.col), cell);
   }
-  const cells = new Overlay(typed.cells, since);
-  return { ...formats.styled, cells: new Overlay(formats.styled.cells, cells) };
+  const cells = new Covered(typed.cells, since);
+  return { ...formats.styled, cells: new Covered(formats.styled.cells, cells) };
 });
 
 /** The cells that were typed into, as they look over the formats. */
 export function typedCells({ cells }: Styled): TypedCells {
-  const typed = cells instanceof Overlay ? cells.upper : null;
-  return typed instanceof Overlay ? (typed as TypedCells) : NOTHING_TYPED;
+  const typed = cells instanceof Covered ? cells.upper : null;
+  return typed instanceof Covered ? (typed as TypedCells) : NOTHING_TYPED;
 }
 
 /** Below lie those that have stood for long: the very same map for as long as they and the formats do. */
-export type TypedCells = Overlay<PlaceKey, StyledCell> & { readonly lower: TypedGround };
+export type TypedCells = Covered<PlaceKey, StyledCell> & { readonly lower: TypedGround };
 
 const NO_CELLS: TypedGround = new Derived(new Map<PlaceKey, ValueEntry>(), () => {
   throw new Error('styled: there is nothing typed');
 });
-const NOTHING_TYPED = new Overlay(NO_CELLS, new Map()) as TypedCells;
+const NOTHING_TYPED = new Covered(NO_CELLS, new Map()) as TypedCells;
 
 /** The looks given by typing that need a cell format. */
 export function typedNeeds({ lower, upper }: TypedCells): ReadonlySet<StyleNeed> {

@@ -3,7 +3,7 @@
  */
 
 import type { LayeredList } from '../../calc/layeredlist.ts';
-import type { CalcResult, RowsOverlay, SheetCell } from '../../calc/types.ts';
+import type { CalcResult, HiddenRows, SheetCell } from '../../calc/types.ts';
 import type { SheetObjects } from '../../formula/types.ts';
 import type { Today } from '../../numbers/types.ts';
 import type { Area, CellPlace, RichError, SheetKey } from '../../read/types.ts';
@@ -138,7 +138,7 @@ export type ColumnsNow = {
 };
 
 /** Rows hidden or sifted otherwise than in the file. */
-export type RowsNow = RowsOverlay & { readonly changed: ReadonlyMap<SheetKey, ReadonlySet<number>> };
+export type RowsNow = HiddenRows & { readonly changed: ReadonlyMap<SheetKey, ReadonlySet<number>> };
 
 /** What a cell's entry rule says of an entry: nothing, a sentence, or a question. */
 export type RuleAnswer = null | string | Pick<Refusal, 'why' | 'ask' | 'title'>;
@@ -225,7 +225,7 @@ export type Questions = {
 
   // Rows and columns.
   /** Null when no entry hides, shows or sifts a row. */
-  rowsOverlay(rail: RailState): RowsNow | null;
+  hiddenNow(rail: RailState): RowsNow | null;
   siftedBlocks(rail: RailState, sheet: SheetKey, now: boolean, textOf: (part: string) => string): readonly unknown[];
   rowsNow(rail: RailState, part: string): ReadonlyMap<number, RowState>;
   autoRows(rail: RailState, part: string): ReadonlyMap<number, AutoRow>;
