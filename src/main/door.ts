@@ -29,7 +29,7 @@ import type { Slices } from './slices.ts';
 /** How this computer writes and reads values, made from its regional settings. */
 export type Settings = { readonly locale: Locale; readonly typing: TypingLocale; readonly codeFor: MoneyCodes };
 
-type DoorNeeds = {
+type DoorTools = {
   /** The open workbooks: none or one. Only the door puts one in. */
   readonly books: Map<BookId, Session>;
   readonly store: BaseStore;
@@ -76,8 +76,8 @@ type Read = Pick<SessionOptions, 'bytes' | 'book' | 'text' | 'lock'> & {
   readonly says?: string | null;
 };
 
-export function createDoor(needs: DoorNeeds) {
-  const { books, store, handles, facts, settings } = needs;
+export function createDoor(tools: DoorTools) {
+  const { books, store, handles, facts, settings } = tools;
   let nextBookId = 1;
 
   const openBook = (): Session | null => books.values().next().value ?? null;
@@ -97,7 +97,7 @@ export function createDoor(needs: DoorNeeds) {
     if (tooBig !== null) return notOpened(tooBig);
 
     if (!asked) {
-      const work = await needs.offerWork(filePath, label);
+      const work = await tools.offerWork(filePath, label);
       if (work !== null) return work;
     }
 
@@ -113,13 +113,13 @@ export function createDoor(needs: DoorNeeds) {
       let waited = false;
       if (letters === null && isLettersQuestion(filePath, bytes)) {
         waited = true;
-        letters = await needs.confirmLetters(label);
+        letters = await tools.confirmLetters(label);
         if (letters === 'cancel') return CANCELED;
       }
       const found = marksOfFile(filePath, bytes, { letters, locale: settings().locale });
       if (signs === null && found?.others) {
         waited = true;
-        signs = await needs.confirmMarks(label, found.others, found.marks);
+        signs = await tools.confirmMarks(label, found.others, found.marks);
         if (signs === 'cancel') return CANCELED;
       }
       const marks = (signs === 'file' ? found?.others : null) ?? found?.marks ?? null;
@@ -127,7 +127,7 @@ export function createDoor(needs: DoorNeeds) {
       try {
         made = await readFile(filePath, bytes, { password, letters, marks, dpr });
       } catch (error) {
-        needs.report(error);
+        tools.report(error);
         return notOpened(UNREADABLE_BOOK);
       }
       if ('opened' in made) return made;
@@ -135,7 +135,7 @@ export function createDoor(needs: DoorNeeds) {
       waited ||= read.lock !== null;
       if (answered !== changed()) {
         waited ||= openBook()?.dirty() === true;
-        if (!(await needs.mayLeave())) return CANCELED;
+        if (!(await tools.mayLeave())) return CANCELED;
         answered = changed();
       }
       if (!waited) break;
@@ -158,11 +158,11 @@ export function createDoor(needs: DoorNeeds) {
         printer: () => facts.printer,
         userName: () => facts.userName,
       });
-      needs.keepJournal(session, dpr);
+      tools.keepJournal(session, dpr);
       const view = showSession(session, filePath);
       return read.says ? { ...view, says: read.says } : view;
     } catch (error) {
-      needs.report(error);
+      tools.report(error);
       return notOpened(UNREADABLE_BOOK);
     }
   }
@@ -188,7 +188,7 @@ export function createDoor(needs: DoorNeeds) {
     if (isLocked(disk)) {
       const locked: OpenRefusal = { opened: false, locked: true, handle: handles.for(filePath), label };
       if (password === null) return locked;
-      const unlocked = await needs.inSlices(
+      const unlocked = await tools.inSlices(
         'unlock',
         () => null,
         () => unlocking(disk, password),
@@ -211,13 +211,13 @@ export function createDoor(needs: DoorNeeds) {
     books.set(id, session);
     let view: BookView;
     try {
-      view = needs.viewOf(id);
+      view = tools.viewOf(id);
     } catch (error) {
       books.clear();
       for (const [known, book] of before) books.set(known, book);
       throw error;
     }
-    for (const [, book] of before) needs.letGo(book);
+    for (const [, book] of before) tools.letGo(book);
     noteOpened(filePath);
     return view;
   }
@@ -227,7 +227,7 @@ export function createDoor(needs: DoorNeeds) {
     try {
       remember(store, filePath);
     } catch {}
-    needs.onShown();
+    tools.onShown();
   }
 
   // ---- New files --------------------------------------------------------------------------------------------------------------
@@ -248,7 +248,7 @@ export function createDoor(needs: DoorNeeds) {
       const recent = lastFolder(store);
       if (recent !== null) return recent;
     } catch {}
-    return needs.documents;
+    return tools.documents;
   }
 
   /** A file written over the open workbook would pull it out from under the person. */
@@ -311,7 +311,7 @@ export function createDoor(needs: DoorNeeds) {
   /** Opens a row of the start screen; the workbook left open is shown as it stands, and nothing is asked. */
   async function openListed(path: string): Promise<OpenAnswer> {
     const [id] = books.keys();
-    return id !== undefined && isLeftOpen(path) ? needs.viewOf(id) : openPath(path);
+    return id !== undefined && isLeftOpen(path) ? tools.viewOf(id) : openPath(path);
   }
 
   return {

@@ -49,7 +49,7 @@ function usedLines(session: SessionState, key: SheetKey, lines: Area, whole: 'ro
   const rail = railOf(session);
   const axis = whole === 'rows' ? 'row' : 'col';
   const [first, last] = whole === 'rows' ? [lines.top, lines.bottom] : [lines.left, lines.right];
-  for (let line = Math.max(1, first - 1); line <= last; line++) if (rail.lineNow(key, axis, line).look) return lines;
+  for (let line = Math.max(1, first - 1); line <= last; line++) if (rail.lineNow(key, axis, line).need) return lines;
   return asUsed(session, lines, whole, key);
 }
 
@@ -144,7 +144,7 @@ function draggedOut(from: Area, to: Area): Dragged | null {
   return null;
 }
 
-type Start = FillStart & { readonly look: StyleNeed };
+type Start = FillStart & { readonly need: StyleNeed };
 
 function autofill(
   session: SessionState,
@@ -240,7 +240,7 @@ function seriesCells(
       if (held.why !== undefined) return refused(held.why);
       const value = goesAlong({ row, col }) ? BLANK : held.value;
       const shows = value.kind === 'n' ? dateOrTime(rail.numberFormatAt(key, row, col).code) : NEITHER;
-      starts.push({ value, ...shows, row, col, look: rail.lookOf(key, row, col) });
+      starts.push({ value, ...shows, row, col, need: rail.needOf(key, row, col) });
     }
     lines.push(starts);
   }
@@ -276,7 +276,7 @@ function seriesCells(
       const { row, col } = at(i);
       const source = starts[i % deep] as Start;
       const value = values.get(i) ?? BLANK;
-      (rows[row - area.top] as PasteItem[])[col - area.left] = { value, look: source.look };
+      (rows[row - area.top] as PasteItem[])[col - area.left] = { value, need: source.need };
       (sources[row - area.top] as CellPlace[])[col - area.left] = source;
       copied &&= value.kind === 'f' || sameValue(value, source.value);
       if (value.kind === 'f' && session.handNote) {
@@ -364,7 +364,7 @@ function clearLooks(session: SessionState, key: SheetKey, chosen: Area): Session
     rail.pasteProblem(key, area.top, area.left, heightOf(area), widthOf(area), 'clears') ??
     (whole === null ? null : cutsJoined(rail, key, chosen, whole));
   if (problem) return refused(problem);
-  const row = new Array<PasteItem>(widthOf(area)).fill({ look: PLAIN });
+  const row = new Array<PasteItem>(widthOf(area)).fill({ need: PLAIN });
   const cells = new Array<readonly PasteItem[]>(heightOf(area)).fill(row);
   const shown = whole === null ? piecesOf(session, key, area) : [area];
   if (shown.length === 0) return noneShows(area);
@@ -381,7 +381,7 @@ function plainLines(rail: Rail, key: SheetKey, area: Area, whole: 'rows' | 'cols
   const [first, last] = whole === 'rows' ? [area.top, area.bottom] : [area.left, area.right];
   return Array.from({ length: last - first + 1 }, (_, i) => {
     const at = first + i;
-    return { axis, at, like: { ...rail.lineNow(key, axis, at), look: null } };
+    return { axis, at, like: { ...rail.lineNow(key, axis, at), need: null } };
   });
 }
 

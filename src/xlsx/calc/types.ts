@@ -59,7 +59,7 @@ export type RichOf = (vm: number) => RichError | null | undefined;
 
 export type CalcOptions = {
   /** A worksheet part's text as the calculator shall see it. */
-  readonly original: (part: string) => string;
+  readonly textOf: (part: string) => string;
   /** The scan of that text, and its formulas, where the caller has them already. */
   readonly scanOf?: ((part: string) => ScannedSheet) | undefined;
   readonly formulasOf?: ((part: string) => readonly FormulaRecord[]) | undefined;

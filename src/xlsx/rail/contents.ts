@@ -138,21 +138,21 @@ function formulaOf(
 }
 
 /** By the look they were copied from: cells that look alike are given the very same one. */
-const copiedLooks = new WeakMap<StyleNeed, StyleNeed>();
+const copiedNeeds = new WeakMap<StyleNeed, StyleNeed>();
 
 /** How a cell looks now, its tick box and the lock's marks with it: a copy takes them all, whoever gave them. */
-export function lookOf(rail: RailState, sheet: SheetKey, row: number, col: number): StyleNeed {
+export function needOf(rail: RailState, sheet: SheetKey, row: number, col: number): StyleNeed {
   const part = partOfSheet(rail, sheet);
   if (part === null) return PLAIN;
   const need = needAt(rail, rail.ask.styled(rail), part, row, col);
-  const known = copiedLooks.get(need);
+  const known = copiedNeeds.get(need);
   if (known) return known;
-  const look = lookCopied(need);
-  copiedLooks.set(need, look);
+  const look = needCopied(need);
+  copiedNeeds.set(need, look);
   return look;
 }
 
-function lookCopied(need: StyleNeed): StyleNeed {
+function needCopied(need: StyleNeed): StyleNeed {
   const { base: format, numFmtId, quotePrefix, font, fill, align, border, applyBorder, cellStyle } = need;
   const { tick, locked, hidden } = need;
   return {
@@ -173,6 +173,6 @@ function lookCopied(need: StyleNeed): StyleNeed {
 
 export const contentsMembers = (rail: RailState) => ({
   contentAt: (sheet: SheetKey, row: number, col: number) => copiedAt(rail, sheet, row, col),
-  lookOf: (sheet: SheetKey, row: number, col: number) => lookOf(rail, sheet, row, col),
+  needOf: (sheet: SheetKey, row: number, col: number) => needOf(rail, sheet, row, col),
   spilledWithin: (sheet: SheetKey, block: Area) => spilledWithin(rail, sheet, block),
 });

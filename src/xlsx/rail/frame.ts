@@ -585,7 +585,7 @@ function calcOptions(rail: RailState, texts: PartTexts): CalcOptions {
       return part === null ? [] : rail.ask.mergesNow(rail, part);
     },
     pivotsOf: sheet => rail.ask.objectsNow(rail).pivotsOn(sheet),
-    original: textAt,
+    textOf: textAt,
     scanOf: part =>
       moved?.get(part)?.scan ?? (texts.has(part) ? scanOfText(rail, part, textAt(part)) : openedScan(rail, part)),
     formulasOf: part => (moved?.get(part)?.formulas ?? formulasOf(rail, part, textAt(part))).formulas,

@@ -148,12 +148,12 @@ function link(
   // Cells that look alike are handed one record.
   const looks = new Map<string, StyleNeed>();
   const linked = (row: number, col: number): PasteItem => {
-    const { font: _, ...look } = rail.lookOf(key, row, col);
+    const { font: _, ...look } = rail.needOf(key, row, col);
     const need: StyleNeed = { ...look, cellStyle: 'Hyperlink' };
     const known = looks.get(keyOfNeed(need)) ?? need;
     looks.set(keyOfNeed(need), known);
     const isFirst = row === area.top && col === area.left && made.words !== null;
-    return isFirst ? { look: known, value: { kind: 's', v: made.words as string } } : { look: known };
+    return isFirst ? { need: known, value: { kind: 's', v: made.words as string } } : { need: known };
   };
   const cells = Array.from({ length: heightOf(area) }, (_, down) =>
     Array.from({ length: widthOf(area) }, (__, across) => linked(area.top + down, area.left + across)),
@@ -187,7 +187,7 @@ function unlink(session: SessionState, key: SheetKey, chosen: Area): SessionAnsw
   );
   for (const area of links) {
     for (let row = area.top; row <= area.bottom; row++) {
-      cells[row - top]!.fill({ look: PLAIN }, area.left - left, area.right - left + 1);
+      cells[row - top]!.fill({ need: PLAIN }, area.left - left, area.right - left + 1);
     }
   }
   const from = areaText({ top, left, bottom, right });

@@ -82,14 +82,14 @@ function removeRepeats(
     const line: (PasteItem | null)[] = [];
     for (let col = left; col <= right; col++) {
       if (from === at) line.push(null);
-      else if (from === undefined) line.push({ value: { kind: 'blank', v: null }, look: PLAIN });
+      else if (from === undefined) line.push({ value: { kind: 'blank', v: null }, need: PLAIN });
       else {
         const content = rail.contentAt(key, top + from, col);
         if (content.why !== undefined) return refused(content.why);
         const { value: was } = content;
         const value: EntryValue =
           was.kind === 'f' ? { ...was, text: translateFormula(was.text, at - from, 0).text } : was;
-        line.push({ value, look: rail.lookOf(key, top + from, col) });
+        line.push({ value, need: rail.needOf(key, top + from, col) });
       }
     }
     grid.push(line);

@@ -198,12 +198,12 @@ function readAs(session: SessionState, { value, input = '' }: PasteItem): TypedC
 }
 
 /** What a cell of the format Text would keep as words: the format goes where they are a figure. */
-function outOfText(session: SessionState, item: PasteItem, look: StyleNeed): PasteItem {
+function outOfText(session: SessionState, item: PasteItem, need: StyleNeed): PasteItem {
   const read = readAs(session, item);
   if (read === null) return item;
   const { numFmtId, quotePrefix: _, ...value } = read;
   const isSpelt = numFmtId !== null && !unspelledMoney(railOf(session).state, numFmtId);
-  return { value, look: { ...look, numFmtId: isSpelt ? numFmtId : NO_FORMAT } };
+  return { value, need: { ...need, numFmtId: isSpelt ? numFmtId : NO_FORMAT } };
 }
 
 function itemOf(
@@ -216,17 +216,17 @@ function itemOf(
   if (figure !== undefined) return { value: { kind: 'n', v: figure } };
   if (text === '') return { value: { kind: 'blank', v: null } };
   const rail = railOf(session);
-  const look = rail.lookOf(key, place.row, place.col);
-  if (as.kind === 'text') return { ...words(text), look: { ...look, numFmtId: TEXT_FORMAT } };
+  const need = rail.needOf(key, place.row, place.col);
+  if (as.kind === 'text') return { ...words(text), need: { ...need, numFmtId: TEXT_FORMAT } };
   const format = categoryOf(rail.numberFormatAt(key, place.row, place.col).code);
   const moment = as.kind === 'date' ? momentIn(session, text, as.order) : null;
   if (moment === null) {
     const item = generalItem(session, text, reading);
-    return format === 'text' ? outOfText(session, item, look) : item;
+    return format === 'text' ? outOfText(session, item, need) : item;
   }
   const { v, timed } = moment;
   const numFmtId = timed ? SHORT_MOMENT : SHORT_DATE;
-  return { value: { kind: 'n', v }, ...(format === 'date' ? {} : { look: { ...look, numFmtId } }) };
+  return { value: { kind: 'n', v }, ...(format === 'date' ? {} : { need: { ...need, numFmtId } }) };
 }
 
 // ---- Splitting --------------------------------------------------------------------------------------------------------------------
@@ -260,7 +260,7 @@ function splitText(session: SessionState, key: SheetKey, chosen: Area, options: 
   );
   // Texts that are figures need no separator to become some.
   const isCut = options.by === 'widths' || separatorsOf(options).size > 0;
-  if (!isCut && !grid.some(([item]) => item && (item.look || readAs(session, item)))) {
+  if (!isCut && !grid.some(([item]) => item && (item.need || readAs(session, item)))) {
     return refused('Choose what the text is split at.');
   }
   const answer = railOf(session).paste(key, to.row, to.col, grid, {

@@ -3,7 +3,7 @@
  * block, with nothing for the rows out of sight. Each piece as a change of its own would ask everything anew.
  */
 import type { Area } from '../../read/types.ts';
-import { contentAt, lookOf } from '../contents.ts';
+import { contentAt, needOf } from '../contents.ts';
 import { rowsKept } from '../frame.ts';
 import { type FormatValue, unspelledMoney, validFormat } from '../looks/format.ts';
 import { sheetFormatProblem, stylesProblem } from '../looks/formatchecks.ts';
@@ -58,14 +58,12 @@ function formatPieces(
   // Cells that look alike go on sharing one look.
   const made = new Map<StyleNeed, PasteItem>();
   const items = itemsOf(area, pieces, (row, col) => {
-    const was = lookOf(rail, sheet, row, col);
+    const was = needOf(rail, sheet, row, col);
     const known = made.get(was);
     if (known) return known;
-    const look = changes.reduce(
-      (need, [attribute, to]) => withAttribute(rail, need, attribute as FormatAttribute, to),
-      was,
-    );
-    const item = { look };
+    const item = {
+      need: changes.reduce((need, [attr, to]) => withAttribute(rail, need, attr as FormatAttribute, to), was),
+    };
     made.set(was, item);
     return item;
   });

@@ -203,7 +203,7 @@ export function typedEntry(
   const carried = read.numFmtId === null && prev ? prev.need.numFmtId : null;
   const numFmtId = read.numFmtId ?? carried;
   const quotePrefix = read.quotePrefix || prev?.need.quotePrefix ? (true as const) : null;
-  const own = needOf(styleFrom, numFmtId, quotePrefix, wrap);
+  const own = typedNeed(styleFrom, numFmtId, quotePrefix, wrap);
   const need = prev && carried !== null ? { ...own, numFmtBy: prev.need.numFmtBy ?? prev.id } : own;
   const format = formatAt(rail, styleFrom);
   const styleChanges =
@@ -272,7 +272,7 @@ function namesSomething(text: string, { names }: FormulaContext): boolean {
 /** What typing gives the look of most cells: nothing. They share it. */
 const plainNeeds = new Map<number, ValueEntry['need']>();
 
-function needOf(base: number, numFmtId: number | null, quotePrefix: true | null, wrap: boolean): ValueEntry['need'] {
+function typedNeed(base: number, numFmtId: number | null, quotePrefix: true | null, wrap: boolean): ValueEntry['need'] {
   if (numFmtId !== null || quotePrefix !== null || wrap) {
     return { base, numFmtId, quotePrefix, ...(wrap ? { wrap } : {}) };
   }

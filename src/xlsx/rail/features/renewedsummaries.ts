@@ -20,7 +20,7 @@ import { sameName } from '../../write/sheetnames.ts';
 import { areaRef, cellRef, eachCellOf, inArea, oneCell, sameArea } from '../areas.ts';
 import type { LedMade } from '../cells/led.ts';
 import { type PasteItem, type PasteOptions, paste } from '../cells/paste.ts';
-import { contentAt, lookOf } from '../contents.ts';
+import { contentAt, needOf } from '../contents.ts';
 import { framed } from '../frame.ts';
 import { sheetInfo } from '../identity.ts';
 import { reachOfSummary } from '../lines/placedbeside.ts';
@@ -164,9 +164,9 @@ function cellsOf(rail: RailState, table: SummaryNow, laid: SummaryTable): readon
   const { sheet, corner, area, reach, depths } = table;
   const [last, end] = [area.bottom - area.top, area.right - area.left];
   const first = last - depths.length;
-  const at = (row: number, col: number): StyleNeed => lookOf(rail, sheet, corner.row + row, corner.col + col);
+  const at = (row: number, col: number): StyleNeed => needOf(rail, sheet, corner.row + row, corner.col + col);
   // New rows and columns look as those that are there.
-  const looks = {
+  const needs = {
     label: at(last, 0),
     inner: at(first + Math.max(0, depths.indexOf(1)), 0),
     number: at(last, end),
@@ -191,14 +191,14 @@ function cellsOf(rail: RailState, table: SummaryNow, laid: SummaryTable): readon
     const value = typeof v === 'number' ? ({ kind: 'n', v } as const) : ({ kind: 's', v } as const);
     // A field's button is none of the looks that a cell can be given, and stays where it is.
     const stays = look === 'button' && contentAt(rail, sheet, corner.row + row, corner.col + col).shown.v === v;
-    cells[row]![col] = stays ? null : looksSo(cell) ? { value } : { value, look: look === null ? PLAIN : looks[look] };
+    cells[row]![col] = stays ? null : looksSo(cell) ? { value } : { value, need: look === null ? PLAIN : needs[look] };
   }
   return cells;
 }
 
 const BLANK = { kind: 'blank', v: null } as const;
 const EMPTY: PasteItem = { value: BLANK };
-const LEFT: PasteItem = { value: BLANK, look: PLAIN };
+const LEFT: PasteItem = { value: BLANK, need: PLAIN };
 
 function isBlank(rail: RailState, sheet: SheetKey, { row, col }: CellPlace): boolean {
   const held = contentAt(rail, sheet, row, col);

@@ -23,7 +23,7 @@ import { rowAt } from '../../write/place.ts';
 import { areaRef, oneCell } from '../areas.ts';
 import { CellChecks } from '../cells/cellchecks.ts';
 import { Members } from '../cells/led.ts';
-import { lookOf } from '../contents.ts';
+import { needOf } from '../contents.ts';
 import { framed, scanOf } from '../frame.ts';
 import { partOfSheet, sheetInfo } from '../identity.ts';
 import { keyOfEntry } from '../kinds.ts';
@@ -300,8 +300,8 @@ function looksFromBelow(
     while (made.has(below)) below++;
     const last = Math.max(list.right, lastCell(row), lastCell(below));
     for (let col = 1; col <= last; col++) {
-      const look = lookOf(rail, sheet, below, col);
-      if (look !== lookOf(rail, sheet, row, col)) members.look(sheet, part, row, col, look);
+      const need = needOf(rail, sheet, below, col);
+      if (need !== needOf(rail, sheet, row, col)) members.need(sheet, part, row, col, need);
     }
   }
 }

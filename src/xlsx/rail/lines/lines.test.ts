@@ -581,8 +581,8 @@ test('a border stays with its cells where rows and columns come and go, as one t
   const drawn = (one: Rail): readonly string[] =>
     Array.from({ length: 49 }, (_, at) => {
       const [r, col] = [1 + Math.floor(at / 7), 1 + (at % 7)];
-      const look = one.lookOf(0, r, col);
-      return SIDES.flatMap(side => (lineOn(one.state, look, side) === null ? [] : `${cellRef(r, col)} ${side}`));
+      const need = one.needOf(0, r, col);
+      return SIDES.flatMap(side => (lineOn(one.state, need, side) === null ? [] : `${cellRef(r, col)} ${side}`));
     }).flat();
   const changes = [rows(2, 1), rows(3, 2), rows(4, 1), rows(2, 1, false), cols(3, 1), cols(5, 2), cols(4, 1, false)];
   for (const border of ['outline:thin:auto', 'inside:thin:auto', 'bottom:thin:auto']) {

@@ -103,9 +103,9 @@ export function descents(
   const answers = new Map<number, AutoRow>();
   const own = formats.rows.has(part);
   for (const { r, style } of rowsWithin(scan, spans)) {
-    const look = own ? rowNeed(rail, formats, part, r) : style === null ? null : { base: style };
+    const need = own ? rowNeed(rail, formats, part, r) : style === null ? null : { base: style };
     const filed = withEmpty(before.get(r), formatLook(rail, style ?? 0), style === null ? shares[1] : null);
-    const now = withEmpty(after.get(r), look ? heightLookOf(rail, look) : formatLook(rail, 0), look ? null : shares[0]);
+    const now = withEmpty(after.get(r), need ? heightLookOf(rail, need) : formatLook(rail, 0), need ? null : shares[0]);
     if (filed.fall === now.fall && filed.unknown.size === now.unknown.size) continue;
     answers.set(r, now.unknown.size > 0 ? UNSAID : hanging(rail, now.fall));
   }

@@ -25,7 +25,7 @@ import { counted } from '../words.ts';
 import { facingStrips, linesChange } from './borderlines.ts';
 import { fileLinesOf } from './laying.ts';
 import { FONT_ATTRS, lineOn } from './looks.ts';
-import { emptyLook } from './styled.ts';
+import { emptyNeed } from './styled.ts';
 
 const MAX_FORMAT_CELLS = 1_000_000;
 /** The cells that a change of whole rows or columns may take in or write. */
@@ -214,7 +214,7 @@ export function meetsProblem(rail: RailState, part: string, block: Area, change:
     let found: string | null = null;
     eachCellOf(strip, (row, col) => {
       if (found || state.cells.has(placeKey(part, row, col)) || cellOf(rail, part, row, col).exists) return;
-      if (lineOn(rail, emptyLook(rail, state, part, row, col), side)) found = cellRef(row, col);
+      if (lineOn(rail, emptyNeed(rail, state, part, row, col), side)) found = cellRef(row, col);
     });
     if (found) {
       return `${found}, beside the block, has a line from its row's or its column's own format. What a line along the block does to it was not asked of Excel.`;

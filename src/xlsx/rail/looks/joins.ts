@@ -5,7 +5,7 @@ import type { Area, CellPlace } from '../../read/types.ts';
 import { areaRef, blockOf, cellRef, cellsIn, eachCellOf, meets, oneCell, wholeKind } from '../areas.ts';
 import { typedEntry } from '../cells/typing.ts';
 import { cutsBlock } from '../checks.ts';
-import { contentAt, lookOf } from '../contents.ts';
+import { contentAt, needOf } from '../contents.ts';
 import { olderBlocks, scanOf } from '../frame.ts';
 import { sheetInfo } from '../identity.ts';
 import { placeKey } from '../kinds.ts';
@@ -183,7 +183,7 @@ export function join(
   put(rail, leader);
   const common = { sheet, part, group } as const;
   for (const one of areas) {
-    const to = emptied.looks.get(one) as ReturnType<typeof lookOf>;
+    const to = emptied.looks.get(one) as ReturnType<typeof needOf>;
     eachCellOf(one, (row, col) => {
       if (row === one.top && col === one.left) return;
       const key = placeKey(part, row, col);
@@ -223,15 +223,15 @@ type Emptied = {
   readonly ok: true;
   readonly values: ReadonlyMap<EntryKey, Omit<ValueEntry, 'id'>>;
   /** How each area's first cell looks, which the whole of it takes on. */
-  readonly looks: ReadonlyMap<Area, ReturnType<typeof lookOf>>;
+  readonly looks: ReadonlyMap<Area, ReturnType<typeof needOf>>;
 };
 
 /** What emptying every cell but each area's first puts on the rail. */
 function emptiedBy(rail: RailState, sheet: SheetKey, areas: readonly Area[]): Emptied | Refusal {
   const values = new Map<EntryKey, Omit<ValueEntry, 'id'>>();
-  const looks = new Map<Area, ReturnType<typeof lookOf>>();
+  const looks = new Map<Area, ReturnType<typeof needOf>>();
   for (const area of areas) {
-    looks.set(area, lookOf(rail, sheet, area.top, area.left));
+    looks.set(area, needOf(rail, sheet, area.top, area.left));
     let refused: Refusal | null = null;
     eachCellOf(area, (row, col) => {
       if (refused || (row === area.top && col === area.left)) return;

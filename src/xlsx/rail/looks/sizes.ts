@@ -201,21 +201,21 @@ export type LineSize = {
   /** A row's height or a column's width of its own; null where it has none. */
   readonly size: number | null;
   /** The look that the whole line has of its own; null for none. */
-  readonly look: StyleNeed | null;
+  readonly need: StyleNeed | null;
 };
 
 export function lineNow(rail: RailState, sheet: SheetKey, axis: LineAxis, n: number): LineSize {
   const part = sheetInfo(rail, sheet)?.part ?? null;
-  if (part === null) return { size: null, look: null };
+  if (part === null) return { size: null, need: null };
   const state = rail.ask.styled(rail);
   if (axis === 'row') {
     const { custom, height } = rowNow(rail, part, n);
-    return { size: custom ? height : null, look: rowNeed(rail, state, part, n) };
+    return { size: custom ? height : null, need: rowNeed(rail, state, part, n) };
   }
   const { custom, width } = colNow(rail, part, n);
   const made = (state.cols.get(part) ?? []).some(({ first, last }) => first <= n && n <= last);
-  const look = colNeed(rail, state, part, n);
-  return { size: custom ? width : null, look: made || look.base !== 0 ? look : null };
+  const need = colNeed(rail, state, part, n);
+  return { size: custom ? width : null, need: made || need.base !== 0 ? need : null };
 }
 
 export const sizesMembers = (rail: RailState) => ({

@@ -284,7 +284,7 @@ export function rowNeed(rail: RailState, state: Styled, part: string, row: numbe
   return style === null ? null : needOfFormat(rail, style);
 }
 
-export const emptyLook = (rail: RailState, state: Styled, part: string, row: number, col: number): StyleNeed =>
+export const emptyNeed = (rail: RailState, state: Styled, part: string, row: number, col: number): StyleNeed =>
   rowNeed(rail, state, part, row) ?? colNeed(rail, state, part, col);
 
 /** How any cell looks. */
@@ -292,7 +292,7 @@ export function needAt(rail: RailState, state: Styled, part: string, row: number
   const made = state.cells.get(placeKey(part, row, col))?.need;
   if (made) return made;
   const { cell } = cellOf(rail, part, row, col);
-  return cell ? needOfFormat(rail, cell.s) : emptyLook(rail, state, part, row, col);
+  return cell ? needOfFormat(rail, cell.s) : emptyNeed(rail, state, part, row, col);
 }
 
 const needRuns = (lines: readonly StyledLines[] | undefined): readonly Run<StyleNeed>[] =>

@@ -241,12 +241,12 @@ export class Draft {
 
   /** Text as it would be typed; `like` is the cell whose look it takes, and `numFmtId` a format in place of that one's. */
   put(row: number, col: number, input: string, like?: CellPlace, numFmtId?: number): void {
-    const look = like && this.#lookOf(like, input.startsWith('=SUM') && this.#isClock(like) ? ELAPSED : numFmtId);
+    const need = like && this.#needOf(like, input.startsWith('=SUM') && this.#isClock(like) ? ELAPSED : numFmtId);
     // With a look given, a formula that names no other sheet has nothing that typing would have to see to.
-    const isRead = look !== undefined && input.startsWith('=') && !input.includes('!');
+    const isRead = need !== undefined && input.startsWith('=') && !input.includes('!');
     this.rows[row - this.area.top]![col - this.area.left] = {
       ...(isRead ? { value: { kind: 'f', text: input.slice(1) } } : { input }),
-      ...(look ? { look } : {}),
+      ...(need ? { need } : {}),
     };
   }
 
@@ -256,11 +256,11 @@ export class Draft {
     return /^[^[dy]*h/i.test(code.replace(/"[^"]*"|\\.|\[(?!h+\])[^\]]*\]/gi, ''));
   }
 
-  #lookOf({ row, col }: CellPlace, numFmtId: number | undefined): StyleNeed {
+  #needOf({ row, col }: CellPlace, numFmtId: number | undefined): StyleNeed {
     const at = `${row}:${col}:${numFmtId ?? ''}`;
     const known = this.#known.get(at);
     if (known) return known;
-    const own = railOf(this.#job.session).lookOf(this.#job.key, row, col);
+    const own = railOf(this.#job.session).needOf(this.#job.key, row, col);
     const need = numFmtId === undefined ? own : { ...own, numFmtId };
     const key = saysNothing(need) ? String(need.base) : keyOfNeed(need);
     const look = this.#looks.get(key) ?? need;
