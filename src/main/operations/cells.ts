@@ -133,8 +133,8 @@ export function cellHandlers(shell: Shell) {
         return refused('That is not something this app does with joined cells.');
       }
       const across = how === 'across';
-      const { count, keep } = book.joinLoses(sheet, block, { across });
-      if (count > 0 && !(await shell.confirmJoin(count, keep, across))) {
+      const { count, stays } = book.joinLoses(sheet, block, { across });
+      if (count > 0 && !(await shell.confirmJoin(count, stays, across))) {
         return { ...afterChange(book, { ok: true }), cancelled: true };
       }
       return afterChange(book, book.join(sheet, block, { across, centre: centre === true }));

@@ -134,7 +134,7 @@ export function lookMembers(session: SessionState) {
 
     /** What joining a block would empty. A question, never refused. */
     joinLoses: (key: SheetKey, area: Area, { across = false }: { readonly across?: boolean } = {}) =>
-      session.readOnly ? { count: 0, keep: '' } : railOf(session).joinLoses(key, area, { across }),
+      session.readOnly ? { count: 0, stays: '' } : railOf(session).joinLoses(key, area, { across }),
 
     join: (
       key: SheetKey,

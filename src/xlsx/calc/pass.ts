@@ -331,7 +331,7 @@ export class Pass {
     // Its spill is Excel's to find again.
     const alone = isFileDynamic(state, formula) && block !== null ? { block: ref, stopped: false } : {};
     // Excel keeps it as an array formula or not by its text, whatever it will come to there.
-    const dynamic = typed && !formula.plain && formula.cse === null && formula.memo.rule?.kept != null;
+    const dynamic = typed && !formula.plain && formula.cse === null && formula.memo.rule?.asArray != null;
     const marks = { ...alone, ...(filed && { filed }), ...(dynamic && { dynamic }) };
     this.results.push({ sheet, row, col, ref, value: BLANK, was, typed, left, ...marks });
     if (block !== null) {

@@ -27,17 +27,17 @@ export function stepsOf(formula: string, work: Work): FormulaSteps {
     return { ok: false, why: 'This formula cannot be read, so it cannot be stepped through.', steps: [] };
   }
   let tree = parsed.ast;
-  const run: Run = { prefixes: otherBooks(formula, tree), exact: new Map(), kept: new Set() };
+  const run: Run = { prefixes: otherBooks(formula, tree), exact: new Map(), asIs: new Set() };
   const steps: FormulaStep[] = [];
   for (let pieces = 0; pieces < MOST_PIECES; ) {
-    const piece = pieceOf(tree, run.kept) ?? (isKnown(tree) ? null : tree);
+    const piece = pieceOf(tree, run.asIs) ?? (isKnown(tree) ? null : tree);
     if (piece === null) break;
     const whole = piece === tree;
     const answer = isElsewhere(piece) ? null : workPiece(piece, whole, run, work);
     // A list is worked out together with what uses it, and what is not worked out with what may do without it.
     const kept = answer === null ? unneeded(tree, piece, run, work) : answer.many && !whole ? piece : null;
     if (kept !== null) {
-      run.kept.add(kept);
+      run.asIs.add(kept);
       continue;
     }
     steps.push(written(tree, piece, run));
@@ -62,7 +62,7 @@ type Run = {
   /** For a value read from a cell: the cell, which is what later pieces are given. */
   readonly exact: Map<FormulaNode, string>;
   /** Left as they stand for the call or operator around them. */
-  readonly kept: Set<FormulaNode>;
+  readonly asIs: Set<FormulaNode>;
 };
 
 /**

@@ -115,7 +115,7 @@ export abstract class Procedures {
 
   #declare(turn: Turn): void {
     const { proc, vars } = turn;
-    const { vars: fresh, kept: lasting, consts } = localsOf(proc);
+    const { vars: fresh, lasting, consts } = localsOf(proc);
     // Making a variable takes as long as working out a few values.
     this.budget.value(4 * (fresh.length + lasting.length));
     if (proc.kind === 'Function') vars.set(keyOf(proc.name), slotOf(kindOf(proc.returns, proc.name) ?? 'variant'));

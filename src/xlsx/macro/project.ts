@@ -66,7 +66,7 @@ export function readProject(bytes: Uint8Array | null | undefined): MacroProject 
     const name = entry.name.toLowerCase();
     if (entry.type === STREAM && !streams.has(name)) streams.set(name, entry);
   }
-  const read = keptStreams(file, streams);
+  const read = streamsOf(file, streams);
   const packedList = read('dir');
   if (packedList === null) return refused(NO_LIST);
 
@@ -121,7 +121,7 @@ export const vbaStorage = (file: CompoundFile): CompoundEntry | null =>
   file.entries.find(({ type, name }) => type === STORAGE && name.toLowerCase() === 'vba') ?? null;
 
 /** Streams by their names in lower case, each read once however often it is named. */
-function keptStreams(
+function streamsOf(
   file: CompoundFile,
   streams: ReadonlyMap<string, CompoundEntry>,
 ): (name: string) => Uint8Array | null {

@@ -28,7 +28,7 @@ import {
   VbaError,
   withDecimal,
 } from './values.ts';
-import { give, kept, type Memory, memoryOf, objectRequired, valueIn } from './variables.ts';
+import { give, type Memory, memoryOf, objectRequired, remembered, valueIn } from './variables.ts';
 
 export { MAX_STEPS, MOST } from './budget.ts';
 export { BUILTINS } from './builtins.ts';
@@ -74,7 +74,7 @@ function carriedOut(
   try {
     // End empties what would have lasted.
     const lasts = run.ends(main) ? memoryOf(null) : memory;
-    return { ok: true, state: run.xl.state, memory: kept(lasts) };
+    return { ok: true, state: run.xl.state, memory: remembered(lasts) };
   } catch (stop) {
     return stopped(stop, run.place());
   }

@@ -139,7 +139,7 @@ export const memoryOf = (kept: MacroMemory | null | undefined): Memory => ({
   statics: copied(kept?.statics),
 });
 
-const keptFrom = (held: ReadonlyMap<string, Variables>): Map<string, MacroVariables> =>
+const rememberedFrom = (held: ReadonlyMap<string, Variables>): Map<string, MacroVariables> =>
   new Map(
     Array.from(held, ([key, variables]) => [
       key,
@@ -152,7 +152,7 @@ const keptFrom = (held: ReadonlyMap<string, Variables>): Map<string, MacroVariab
     ]),
   );
 
-export const kept = ({ modules, statics }: Memory): MacroMemory => ({
-  modules: keptFrom(modules),
-  statics: keptFrom(statics),
+export const remembered = ({ modules, statics }: Memory): MacroMemory => ({
+  modules: rememberedFrom(modules),
+  statics: rememberedFrom(statics),
 });

@@ -246,7 +246,7 @@ export function rowsMemo(rail: RailState, part: string): RowMemo {
 const ROWS_READ = 100_000;
 
 /** Makes a change of a long list, whose rows stay read until it is written. */
-export function rowsKept<Answer extends { readonly ok: boolean }>(
+export function withRowsRead<Answer extends { readonly ok: boolean }>(
   rail: RailState,
   sheets: readonly SheetKey[],
   change: () => Answer,

@@ -35,10 +35,10 @@ import { failedOnDamage, lookedOver } from './replay/damaged.ts';
 import { parts, replayFeature } from './replay/replay.ts';
 import { rowsNowMembers } from './rowsnow.ts';
 import { sheetsFeature, sheetsMembers } from './sheets/sheets.ts';
-import { keep, newState, original, putBack } from './state.ts';
+import { copyOfEntries, newState, original, putBack } from './state.ts';
 import type { CellKey, CellValue, FormatAttribute, SheetKey } from './types/entries.ts';
 import type { AnswerValue } from './types/questions.ts';
-import type { KeptEntries, RailFeature, RailOptions, RailState } from './types/state.ts';
+import type { EntriesThen, RailFeature, RailOptions, RailState } from './types/state.ts';
 import {
   list,
   membersOf as membersOfChange,
@@ -91,8 +91,8 @@ const railMembers = (rail: RailState) => ({
     together(rail, words, operation),
   showsAll: (sheet: SheetKey, block: Area, attr: FormatAttribute, to: string | number | boolean) =>
     showsAll(rail, sheet, block, attr, to),
-  keep: () => keep(rail),
-  putBack: (entries: KeptEntries) => putBack(rail, entries),
+  copyOfEntries: () => copyOfEntries(rail),
+  putBack: (entries: EntriesThen) => putBack(rail, entries),
   /** The entries that a change of many made, the newest first. */
   membersOf: (id: number) => membersOfChange(rail, id),
 

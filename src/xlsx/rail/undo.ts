@@ -28,10 +28,10 @@ import { readsDeleted, runOtherwise } from './sheetsindex.ts';
 import {
   allStanding,
   besidePlain,
+  copyOfEntries,
   drop,
   entryAt,
   inOrder,
-  keep,
   listedSince,
   listedWith,
   nextId,
@@ -357,7 +357,7 @@ export function together(
   words: string | null,
   operation: () => { readonly ok: boolean; readonly why?: string },
 ): RailResult {
-  const before = keep(rail);
+  const before = copyOfEntries(rail);
   const seq = rail.seq;
   const shifts = inOrder(rail, 'shift').length;
   const codes = new Set(rail.codesMade.keys());

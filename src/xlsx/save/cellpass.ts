@@ -219,7 +219,7 @@ const firstOf = (tests: readonly (string | false)[], look: () => string | null):
 ];
 
 /** The cell says something else of itself besides what goes with its value. */
-const keptMore = (old: CellReading | null, got: CellReading | null): boolean =>
+const saidMore = (old: CellReading | null, got: CellReading | null): boolean =>
   old !== null && got !== null && sansHeld(old.rest) !== sansHeld(got.rest);
 
 /** How an empty place has to look that had a cell, or was given a look. */
@@ -295,7 +295,7 @@ class CellPass {
       [
         (got === null || got.f !== null) && ' is not the answer spilled into it',
         got !== null && !resultOf(answer)(got) && ' does not hold the answer spilled into it',
-        keptMore(old, got) && ' changed in more than being spilled into',
+        saidMore(old, got) && ' changed in more than being spilled into',
       ],
       () => this.#lookFrom(pair, this.#baseOf(pair)),
     );
@@ -307,7 +307,7 @@ class CellPass {
       [
         (got === null || (f === null ? got.f !== null : got.fRaw !== f)) && ' is not the what-if table made here',
         got !== null && (result === null || !resultOf(result)(got)) && " does not hold the what-if table's answer",
-        keptMore(old, got) && ' changed in more than being made part of a what-if table',
+        saidMore(old, got) && ' changed in more than being made part of a what-if table',
       ],
       () => this.#lookFrom(pair, this.#baseOf(pair)),
     );

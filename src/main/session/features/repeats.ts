@@ -7,7 +7,7 @@ import { PLAIN } from '../../../xlsx/rail/looks/looks.ts';
 import type { EntryValue } from '../../../xlsx/rail/types/entries.ts';
 import { areaText, covers, meets } from '../../../xlsx/read/areas.ts';
 import type { Area } from '../../../xlsx/read/types.ts';
-import { keptRows } from '../../../xlsx/tools/repeats.ts';
+import { rowsStaying } from '../../../xlsx/tools/repeats.ts';
 import { translateFormula } from '../../../xlsx/write/refshift.ts';
 import { blockCells } from '../../sheets/index.ts';
 import { positionOf } from '../addresses.ts';
@@ -59,7 +59,7 @@ function removeRepeats(
   const rows = Array.from({ length: bottom - top + 1 }, (_, at) => columns.map(col => cells.get(`${top + at}:${col}`)));
   let kept: readonly number[];
   try {
-    kept = keptRows(rows);
+    kept = rowsStaying(rows);
   } catch (fault) {
     if (!(fault instanceof Unsupported)) throw fault;
     return refused(`This block cannot be compared here yet: it means ${fault.message}.`);

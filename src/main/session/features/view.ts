@@ -10,7 +10,7 @@ import type { ViewAspect, ViewNow } from '../../../xlsx/rail/features/view.ts';
 import { resolveColor } from '../../../xlsx/read/looks.ts';
 import { pin, pinSplit, single, split } from '../../../xlsx/read/panes.ts';
 import type { CellPlace, PaneSetting, TabColour } from '../../../xlsx/read/types.ts';
-import { cellRef, keptTint, MAX_COL, MAX_ROW } from '../../../xlsx/read/view.ts';
+import { cellRef, MAX_COL, MAX_ROW, storedTint } from '../../../xlsx/read/view.ts';
 import { COLOURS } from '../../formats.ts';
 import { positionOf } from '../addresses.ts';
 import { done, railOf, refused } from '../steps.ts';
@@ -123,7 +123,7 @@ function painted(sent: unknown): Wanted {
   const hex = typeof rgb === 'string' ? /^#?([0-9a-f]{6})$/i.exec(rgb)?.[1] : undefined;
   if (hex !== undefined) return wants('tab', { rgb: hex.toUpperCase() } satisfies TabColour);
   if (Number.isInteger(theme) && (theme as number) >= 0 && (theme as number) <= 11) {
-    return wants('tab', { theme: theme as number, tint: keptTint(numberOr(tint, 0)) } satisfies TabColour);
+    return wants('tab', { theme: theme as number, tint: storedTint(numberOr(tint, 0)) } satisfies TabColour);
   }
   return refused('That is not a colour a tab can have.');
 }

@@ -33,11 +33,11 @@ import { Without } from '../mapviews.ts';
 import { objectsNow } from '../objects.ts';
 import { recalculation } from '../recalc.ts';
 import {
+  copyOfEntries,
   drop,
   entriesOf,
   entryAt,
   inOrder,
-  keep,
   kept,
   nextId,
   put,
@@ -166,7 +166,7 @@ function clear(rail: RailState, sheet: SheetKey, block: Area): Cleared | Refusal
     ownedProblem(rail, sheet, part, typed);
   if (problem) return refused(problem);
 
-  const before = keep(rail);
+  const before = copyOfEntries(rail);
   const gone = new Map<EntryKey, RailEntry>();
   const within = standing(rail, 'clear').filter(one => one.part === part && covers(grown, one.area));
   for (const one of [...within, ...tables]) {

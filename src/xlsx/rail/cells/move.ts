@@ -13,7 +13,7 @@ import { blockProblem, carryBlock } from '../features/carried.ts';
 import { putFollowing } from '../features/followers.ts';
 import { formulaHidden, formulaHiddenAt } from '../features/locks.ts';
 import { moveRules, rulesStay } from '../features/rulemoves.ts';
-import { rowsKept } from '../frame.ts';
+import { withRowsRead } from '../frame.ts';
 import { sheetInfo } from '../identity.ts';
 import { cellKey, placeKey } from '../kinds.ts';
 import { putJoins } from '../looks/joins.ts';
@@ -56,7 +56,7 @@ export const move = (
   top: number,
   left: number,
   options: MoveOptions = {},
-): LedMade | Refusal => rowsKept(rail, [sheet], () => moveCells(rail, sheet, src, sheet, top, left, options));
+): LedMade | Refusal => withRowsRead(rail, [sheet], () => moveCells(rail, sheet, src, sheet, top, left, options));
 
 const moveAcross = (
   rail: RailState,
@@ -67,7 +67,7 @@ const moveAcross = (
   left: number,
   options: MoveOptions = {},
 ): LedMade | Refusal =>
-  rowsKept(rail, [srcSheet, dstSheet], () => moveCells(rail, srcSheet, src, dstSheet, top, left, options));
+  withRowsRead(rail, [srcSheet, dstSheet], () => moveCells(rail, srcSheet, src, dstSheet, top, left, options));
 
 function moveCells(
   rail: RailState,

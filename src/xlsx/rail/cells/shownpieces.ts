@@ -4,7 +4,7 @@
  */
 import type { Area } from '../../read/types.ts';
 import { contentAt, needOf } from '../contents.ts';
-import { rowsKept } from '../frame.ts';
+import { withRowsRead } from '../frame.ts';
 import { type FormatValue, unspelledMoney, validFormat } from '../looks/format.ts';
 import { sheetFormatProblem, stylesProblem } from '../looks/formatchecks.ts';
 import { withAttribute } from '../looks/looks.ts';
@@ -96,7 +96,7 @@ export const piecesMembers = (rail: RailState) => ({
     pieces: readonly Area[],
     changes: readonly (readonly [string, FormatValue])[],
     words: string,
-  ) => rowsKept(rail, [sheet], () => formatPieces(rail, sheet, area, pieces, changes, words)),
+  ) => withRowsRead(rail, [sheet], () => formatPieces(rail, sheet, area, pieces, changes, words)),
   clearPieces: (sheet: SheetKey, area: Area, pieces: readonly Area[], words: string) =>
-    rowsKept(rail, [sheet], () => clearPieces(rail, sheet, area, pieces, words)),
+    withRowsRead(rail, [sheet], () => clearPieces(rail, sheet, area, pieces, words)),
 });

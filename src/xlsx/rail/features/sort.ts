@@ -20,7 +20,7 @@ import type { LedMade } from '../cells/led.ts';
 import { type PasteItem, paste, pasteProblem } from '../cells/paste.ts';
 import { pivotHolds, sheetOfCellsProblem } from '../checks.ts';
 import { type CellContent, contentAt, needOf } from '../contents.ts';
-import { rowsKept, rowsSeen, todayOf } from '../frame.ts';
+import { rowsSeen, todayOf, withRowsRead } from '../frame.ts';
 import { sheetInfo } from '../identity.ts';
 import { stretchesOf } from '../lookedtexts.ts';
 import { objectsNow } from '../objects.ts';
@@ -309,5 +309,5 @@ function placedCells(
 
 export const sortMembers = (rail: RailState) => ({
   sort: (sheet: SheetKey, block: Area, wanted: SortWanted) =>
-    rowsKept(rail, [sheet], () => sort(rail, sheet, block, wanted)),
+    withRowsRead(rail, [sheet], () => sort(rail, sheet, block, wanted)),
 });

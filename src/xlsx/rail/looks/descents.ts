@@ -6,7 +6,7 @@ import { firstRowFrom } from '../../read/ordered.ts';
 import type { Area, RowEntry, ScannedSheet } from '../../read/types.ts';
 import { eachFileCell, HOLDS, TEXT } from '../cellindex.ts';
 import { scanOf } from '../frame.ts';
-import { keptWithin, type Span } from '../rowspans.ts';
+import { rowsAmong, type Span } from '../rowspans.ts';
 import { kept } from '../state.ts';
 import type { AutoRow } from '../types/questions.ts';
 import type { RailState } from '../types/state.ts';
@@ -58,7 +58,7 @@ export function descents(
   // The file's cells that hang otherwise now, and the cells that the file lacks.
   const restyled = new Map<number, Map<number, HeightLook>>();
   const after = new Map<number, Deepest>();
-  for (const [number, styled] of keptWithin(formats.cells.rowsOn(part), spans)) {
+  for (const [number, styled] of rowsAmong(formats.cells.rowsOn(part), spans)) {
     for (const { row, col, need, exists, originalS } of cellsInRow(number, styled)) {
       const look = heightLookOf(rail, need);
       if (!exists) {

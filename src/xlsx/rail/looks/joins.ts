@@ -11,7 +11,7 @@ import { sheetInfo } from '../identity.ts';
 import { placeKey } from '../kinds.ts';
 import { objectsNow } from '../objects.ts';
 import { recalculation } from '../recalc.ts';
-import { keep, keptFor, nextId, put, putBack, refused, standing } from '../state.ts';
+import { copyOfEntries, keptFor, nextId, put, putBack, refused, standing } from '../state.ts';
 import type {
   Accepted,
   EntryKey,
@@ -111,7 +111,7 @@ type JoinLoss = {
   /** How many cells hold something besides the first of each area that does. */
   readonly count: number;
   /** The cell, or cells, that keep their values, in words. */
-  readonly keep: string;
+  readonly stays: string;
 };
 
 const MAX_COUNTED = 10_000;
@@ -120,16 +120,16 @@ const MAX_COUNTED = 10_000;
 function joinLoses(rail: RailState, sheet: SheetKey, block: Area, { across = false }: JoinOptions = {}): JoinLoss {
   const chosen = blockOf(block);
   const part = sheetInfo(rail, sheet)?.part ?? null;
-  if (!chosen || part === null || wholeKind(chosen)) return { count: 0, keep: '' };
+  if (!chosen || part === null || wholeKind(chosen)) return { count: 0, stays: '' };
   const area = withMerges(rail, part, chosen);
   const first = cellRef(area.top, area.left);
   const filled = cellsIn(area) > MAX_COUNTED ? [] : areasJoined(area, across).map(one => filledCells(rail, sheet, one));
   const count = filled.reduce((sum, { length }) => sum + Math.max(0, length - 1), 0);
-  if (!across) return { count, keep: filled[0]?.[0] ? cellRef(filled[0][0].row, filled[0][0].col) : first };
+  if (!across) return { count, stays: filled[0]?.[0] ? cellRef(filled[0][0].row, filled[0][0].col) : first };
   const isFirst = filled.every(([one]) => one === undefined || one.col === area.left);
   return {
     count,
-    keep: isFirst
+    stays: isFirst
       ? `Each row's first cell (${first} to ${cellRef(area.bottom, area.left)})`
       : "Each row's first cell with something in it",
   };
@@ -175,7 +175,7 @@ export function join(
   const emptied = emptiedBy(rail, sheet, areas);
   if (!emptied.ok) return emptied;
 
-  const before = keep(rail);
+  const before = copyOfEntries(rail);
   const group = nextId(rail);
   const ref = areaRef(area);
   const how = across ? 'join-across' : centre ? 'join-centre' : 'join';
@@ -237,7 +237,7 @@ function emptiedBy(rail: RailState, sheet: SheetKey, areas: readonly Area[]): Em
       if (refused || (row === area.top && col === area.left)) return;
       const content = contentAt(rail, sheet, row, col);
       if (content.why === undefined && content.value.kind === 'blank') return;
-      const made = typedEntry(rail, sheet, row, col, '', { keep: true, asked: { reach: true } });
+      const made = typedEntry(rail, sheet, row, col, '', { always: true, asked: { reach: true } });
       if (!made.ok) refused = made;
       else if (made.entry) values.set(made.key, made.entry);
     });
@@ -260,7 +260,7 @@ export function separate(
   const part = sheetInfo(rail, sheet)?.part as string;
   const areas = rail.ask.mergesNow(rail, part).filter(one => meets(one, area));
   if (areas.length === 0) return { ok: true, entry: null, area };
-  const before = keep(rail);
+  const before = copyOfEntries(rail);
   const entry: UnmergeEntry = { id: nextId(rail), kind: 'unmerge', sheet, part, area, areas, ref: areaRef(area) };
   put(rail, entry);
   // A spill that the joined cells stopped goes on.

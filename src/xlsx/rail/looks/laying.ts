@@ -379,9 +379,9 @@ export class Laying {
   }
 
   #pieces(looks: PartLooks, pieces: readonly LinePiece[], change: LinesChange): void {
-    const kept = pieces.filter(({ keeps }) => keeps).map(({ area, sides }) => this.#keeping(looks, area, sides));
-    for (const { area, sides, faces, keeps } of pieces) {
-      if (keeps) continue;
+    const kept = pieces.filter(({ stay }) => stay).map(({ area, sides }) => this.#noting(looks, area, sides));
+    for (const { area, sides, faces, stay } of pieces) {
+      if (stay) continue;
       const step = drawn(sides, change);
       const steps = new RowSteps(() => step);
       if (faces) for (const side of sides) this.#facing(looks, area, side);
@@ -392,7 +392,7 @@ export class Laying {
   }
 
   /** Notes what a block's cells have on some sides, to be put back once others were drawn over them. */
-  #keeping(looks: PartLooks, area: Area, sides: readonly Side[]): () => void {
+  #noting(looks: PartLooks, area: Area, sides: readonly Side[]): () => void {
     const was = new Map<string, StyleNeed['border']>();
     const at = (row: number, col: number): string => `${row} ${col}`;
     eachCellOf(area, (row, col) => was.set(at(row, col), this.at(looks, row, col).need.border));

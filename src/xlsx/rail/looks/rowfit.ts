@@ -14,7 +14,7 @@ import { withRows } from '../../write/changedrows.ts';
 import { MAX_ROW, wholeKind } from '../areas.ts';
 import { eachFileCell } from '../cellindex.ts';
 import { apartFromLines, frame, scanOf } from '../frame.ts';
-import { joinedSpans, keptWithin, oneRow, rowsCounted, type Span, spansInBoth } from '../rowspans.ts';
+import { joinedSpans, oneRow, rowsAmong, rowsCounted, type Span, spansInBoth } from '../rowspans.ts';
 import { runAt } from '../runs.ts';
 import { kept, keptFor, lastMade, layersOf, partsWith, standing } from '../state.ts';
 import type { FormatEntry } from '../types/entries.ts';
@@ -22,7 +22,7 @@ import type { AutoRow, RowState } from '../types/questions.ts';
 import type { RailState } from '../types/state.ts';
 import { AlikeRows, alikeWithin } from './alikerows.ts';
 import { descents } from './descents.ts';
-import { answersRead, type HeightsFrom, type HeightsMet, keptMoved, reachedSince, rowsMoved } from './reachedrows.ts';
+import { answersRead, type HeightsFrom, type HeightsMet, mapMoved, reachedSince, rowsMoved } from './reachedrows.ts';
 import { rowsRewritten } from './rewrittenrows.ts';
 import { columnShare, fitOf, isNeverFitted, refit } from './rowheight.ts';
 import { type ColumnsByRow, formatLook, type HeightLook, heightLookOf, sheetSeen, typedByRow } from './rowlooks.ts';
@@ -191,7 +191,7 @@ export const autoRows: (rail: RailState, part: string) => Fits = keptFor((rail, 
   const reached = was ? reachedSince(rail, part, was, now) : null;
   const again = fitsWithin(rail, part, now, reached?.rows ?? EVERY_ROW);
   const isFirst = was === undefined || reached === null;
-  const fits = isFirst ? again.fits : fittedAgain(keptMoved(was.fits, reached.lines), again.fits, reached.rows);
+  const fits = isFirst ? again.fits : fittedAgain(mapMoved(was.fits, reached.lines), again.fits, reached.rows);
   const rooms = isFirst ? again.rooms : new Map([...was.rooms, ...again.rooms]);
   const answered = isFirst ? again.answered : withMore(rowsMoved(was.answered, reached.lines), again.answered);
   const answers = answered.size > 0 ? answersRead(rail) : null;
@@ -212,7 +212,7 @@ const withMore = (rows: ReadonlySet<number>, more: ReadonlySet<number>): Readonl
 /** The very same rows where none came out otherwise: then nobody has to write them again. */
 function fittedAgain(before: Fits, again: Fits, rows: readonly Span[]): Fits {
   const changes = new Map<number, AutoRow | null>();
-  for (const [row] of keptWithin(before, rows)) if (!again.has(row)) changes.set(row, null);
+  for (const [row] of rowsAmong(before, rows)) if (!again.has(row)) changes.set(row, null);
   for (const [row, fit] of again) if (before.get(row) !== fit) changes.set(row, fit);
   return withRows(before, changes);
 }

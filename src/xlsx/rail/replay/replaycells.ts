@@ -41,7 +41,7 @@ import {
   formatOf,
   groundOf,
   hasTyped,
-  type KeptGround,
+  type PartGround,
   standingOf,
   typedEdit,
 } from './ground.ts';
@@ -165,7 +165,7 @@ class CellEdits {
     }
   }
 
-  #typed(cell: StyledCell, here: CellsHere, ground: KeptGround | null): void {
+  #typed(cell: StyledCell, here: CellsHere, ground: PartGround | null): void {
     const { sheet, part, value } = cell;
     if (value?.hadFormula && value.value.kind !== 'f') this.#remove(sheet, value.ref);
     const edit = typedEdit(this.#rail, this.#replay, here, cell);

@@ -139,7 +139,7 @@ export type LinePiece = {
   readonly area: Area;
   readonly sides: readonly Side[];
   readonly faces: boolean;
-  readonly keeps?: true;
+  readonly stay?: true;
 };
 
 export type FormatEntry = OnSheet<'format'> & { readonly area: Block } & (

@@ -309,4 +309,4 @@ export type RailState = {
 };
 
 /** What stood at a moment, to be put back whole. */
-export type KeptEntries = ReadonlyMap<EntryKey, RailEntry>;
+export type EntriesThen = ReadonlyMap<EntryKey, RailEntry>;

@@ -20,7 +20,7 @@ import type { ThingPlaced } from './shortenedthings.ts';
 type Sized = (from: Corner, was: ThingAnchor) => ThingAnchor;
 
 /** `sizer` measures by the lines as they are drawn before the change; null where that cannot be worked out. */
-export function keptThings(
+export function stayingThings(
   rail: RailState,
   key: SheetKey,
   changes: readonly LineChange[],
