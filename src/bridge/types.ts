@@ -311,7 +311,7 @@ export type SheetLayout = {
    * The n-th of these is what the requests for a picture and a chart name. What groups hold is counted on after them: the
    * first thing of the n-th, were it a group, is n + the number of all these, the second that number further on.
    */
-  readonly held: readonly SheetThing[];
+  readonly things: readonly SheetThing[];
   /**
    * There for a sheet with so many things that each is `brief`, and asked for when it comes near the screen. Another number
    * says that the drawing has changed.
@@ -670,7 +670,7 @@ export type PrintJob = {
   readonly headerAligned: boolean;
   readonly font: { readonly name: string; readonly size: number };
   readonly layout: LayoutFacts;
-  readonly view: Pick<SheetLayout, 'links' | 'notes' | 'held' | 'minorFont'>;
+  readonly view: Pick<SheetLayout, 'links' | 'notes' | 'things' | 'minorFont'>;
   /** No fills, and all ink black. */
   readonly blackAndWhite: boolean;
   /** What cells with errors print; null for the errors themselves. */

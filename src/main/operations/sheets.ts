@@ -45,7 +45,7 @@ export function sheetHandlers(shell: Shell) {
       book.shownSheet = sheet;
       const scale = numberIn(dpr);
       const view = sheetView(book.prep, positionOf(book, sheet), scale > 0 && scale <= 8 ? scale : 1);
-      return view.ok && view.drawing !== undefined && view.drawing === drawing ? { ...view, held: [] } : view;
+      return view.ok && view.drawing !== undefined && view.drawing === drawing ? { ...view, things: [] } : view;
     },
     rows: (book, sheet, first, last) => {
       const [from, to] = [numberIn(first), numberIn(last)];

@@ -17,7 +17,7 @@ import { positionOf } from './addresses.ts';
 import { copyGoesAlong } from './copies.ts';
 import { type Emptied, emptied } from './features/links.ts';
 import { marksProblem } from './features/locks.ts';
-import { heldBySize } from './features/things.ts';
+import { sizedThings } from './features/things.ts';
 import { changeShown, noneShows, outOfSight, piecesOf, type Stood } from './shownrows.ts';
 import { done, ended, railOf, refused } from './steps.ts';
 import type { Refusal, SessionAnswer, SessionState, SheetKey } from './types.ts';
@@ -189,7 +189,7 @@ export function lookMembers(session: SessionState) {
       }
       const shown = pieces.map(({ top, bottom }) => ({ axis: lines, at: top, count: bottom - top + 1, insert }));
       const changes = shown.length > 0 ? shown : [{ axis: lines, at, count, insert }];
-      const answer = railOf(session).shiftLines(key, changes, heldBySize(session, key, changes));
+      const answer = railOf(session).shiftLines(key, changes, sizedThings(session, key, changes));
       const entry = answer.ok ? answer.entry : null;
       if (session.handNote && entry?.kind === 'shift') session.handNote.shifted = { key, places: placesOf(entry) };
       if (!answer.ok) return refused(answer.why);

@@ -12,14 +12,14 @@ export { placeNamed } from './places.ts';
 export { calcOf, objectsShown, prepare, resolveFonts } from './prepare.ts';
 export {
   blockCells,
+  blockValues as heldBlock,
   copyBlock,
   dateParts,
   drawnColumn,
-  eachHeld,
+  eachValue as eachHeld,
   find,
   firstFilledIn,
   formulasOf,
-  heldBlock,
   jumpFrom,
   lastCellOf,
   MAX_COPY_CELLS,

@@ -9,7 +9,7 @@ import { heightsOf, layOut, type PagePlan, type PrintSheet, type ShapePaper, sha
 import { printedStarts } from '../../xlsx/tools/printedlines.ts';
 import { cellsAt } from './cells.ts';
 import { fittedRows } from './fittedrows.ts';
-import { geometryOf, heldOn, linesOn, scaleOf } from './layout.ts';
+import { geometryOf, linesOn, scaleOf, thingsOn } from './layout.ts';
 import { reachOn } from './reach.ts';
 import type { PreparedView } from './types.ts';
 
@@ -22,7 +22,7 @@ const NOT_DRAWN = 'What stands on this sheet is not drawn here yet, so there is 
 export function pagesOn(prep: PreparedView, index: number, paper: ShapePaper): LaidPages | Refusal {
   const sheet = prep.reader.sheet(index);
   if (sheet === null) return { ok: false, why: 'This sheet could not be read.' };
-  const things = heldOn(prep, sheet).things.filter(({ hidden }) => !hidden);
+  const things = thingsOn(prep, sheet).things.filter(({ hidden }) => !hidden);
   const under = cellsUnder(things, () => linesOn(prep, index, scaleOf(prep, sheet)));
   const font = standardFont(prep);
   const { extent, reach } = reachOn(prep, index, under, printedStarts(sheet, font));

@@ -21,7 +21,7 @@ import { geometryOf } from './layout.ts';
 import { asSeen } from './longtexts.ts';
 import { runsOn } from './richtext.ts';
 import type { PreparedView, SheetGeometry } from './types.ts';
-import { heldValue } from './values.ts';
+import { valueShown } from './values.ts';
 
 /** The most rows one request answers. */
 export const MAX_ROWS = 2000;
@@ -276,7 +276,7 @@ function formulaViewText(prep: PreparedView, cells: SheetCells, cell: CellRecord
     : (cells.formulas.own(cell) ?? cells.formulas.olderArray(cell)?.text ?? null);
   if (formula !== null) return shownFormula(formula);
   if (shown === null) return '';
-  const { kind, v } = heldValue(prep, cells, cell);
+  const { kind, v } = valueShown(prep, cells, cell);
   if (kind === 'n') return numberText(v);
   return kind === 'b' ? String(v).toUpperCase() : (v ?? '');
 }

@@ -128,7 +128,7 @@ type CellTools = {
   readonly text: Texts;
   readonly boxes: Boxes;
   readonly texts: TextBoxes;
-  readonly heldBoxes: Things['heldBoxes'];
+  readonly thingBoxes: Things['heldBoxes'];
   readonly drawBackdrop: ReturnType<typeof makeBackdrop>;
   readonly pagesLayer: (ox: number, oy: number, w: number, h: number) => SVGElement;
   readonly selectionBox: (ox: number, oy: number, w: number, h: number) => HTMLElement;
@@ -670,7 +670,7 @@ export function makeCells(state: GridState, tools: CellTools) {
     const w = Number.parseFloat(pane.node.style.width) || Number.POSITIVE_INFINITY;
     const h = Number.parseFloat(pane.node.style.height) || Number.POSITIVE_INFINITY;
     const end = name === 'main' ? Number.POSITIVE_INFINITY : null;
-    fill(pane.objects, tools.heldBoxes({ name, ox, oy, width: end ?? w, height: end ?? h }));
+    fill(pane.objects, tools.thingBoxes({ name, ox, oy, width: end ?? w, height: end ?? h }));
     const pages = state.pages === null ? [] : [tools.pagesLayer(ox, oy, w, h)];
     // Things lie over all that belongs to the cells, the frame of those chosen among it.
     const ofCells = [...pages, tools.selectionBox(ox, oy, w, h)];

@@ -94,7 +94,7 @@ export function listenToMouse(state: GridState, tools: MouseTools): void {
 
   function pressThing(event: MouseEvent): boolean {
     const under = thingUnder(event);
-    const object = under && state.held[under.n];
+    const object = under && state.things[under.n];
     if (!object || typeof object.id !== 'number') return false;
     event.preventDefault();
     takeFocus();
@@ -416,7 +416,7 @@ export function listenToMouse(state: GridState, tools: MouseTools): void {
     const spot = hits.spotAt(event.clientX, event.clientY);
     if (spot === null || spot.on === 'corner') return;
     event.preventDefault();
-    const thing = state.held[thingUnder(event)?.n ?? -1]?.id;
+    const thing = state.things[thingUnder(event)?.n ?? -1]?.id;
     if (typeof thing === 'number') {
       takeFocus();
       things.chooseThing(thing);
@@ -455,7 +455,7 @@ export function listenToMouse(state: GridState, tools: MouseTools): void {
     if (state.view === null || event.button !== 0 || event.timeStamp - followed < HELD) return;
     const under = thingUnder(event);
     if (under !== null) {
-      const id = state.held[under.n]?.id;
+      const id = state.things[under.n]?.id;
       if (typeof id === 'number') {
         options.onThing?.({ how: 'open', id });
         return;

@@ -190,7 +190,7 @@ export type GridSources = {
 
 /** What the grid reads of a sheet; a printed page's view has no more. */
 export type GridView = Pick<SheetLayout, 'layout'> &
-  Partial<Pick<SheetLayout, 'name' | 'links' | 'notes' | 'threads' | 'held' | 'drawing' | 'backdrop' | 'minorFont'>>;
+  Partial<Pick<SheetLayout, 'name' | 'links' | 'notes' | 'threads' | 'things' | 'drawing' | 'backdrop' | 'minorFont'>>;
 
 /** One page of a print job at the job's scale. */
 type PrintedPage = Pick<PrintJob['pages'][number], 'rows' | 'cols' | 'titleRows' | 'titleCols'> & {
@@ -466,7 +466,7 @@ export type GridState = {
 
   // `things`; `index` empties them for another sheet.
   /** Those of very many are `brief` until they have been near the screen. */
-  held: SheetThing[];
+  things: SheetThing[];
   /** Null while asked for. */
   pictures: Map<string, { readonly url: string } | { readonly why: string } | null>;
   pictureNodes: Map<string, HTMLElement>;

@@ -215,7 +215,7 @@ function check(state: CalcState, formula: CalcFormula): string | null {
     return 'holds a value Excel keeps in a way this app does not read yet';
   }
   try {
-    return laidOver(state, FILE_ALONE, () => heldTo(state, formula, stored));
+    return laidOver(state, FILE_ALONE, () => checked(state, formula, stored));
   } catch (error) {
     const refusal = refusalOf(error);
     if (refusal === null) throw error;
@@ -226,15 +226,15 @@ function check(state: CalcState, formula: CalcFormula): string | null {
 const OTHER_DAY =
   'uses TODAY, whose answer changes with the clock, and the stored one is that of no day this app can tell';
 
-function heldTo(state: CalcState, formula: CalcFormula, stored: StoredValue): string | null {
+function checked(state: CalcState, formula: CalcFormula, stored: StoredValue): string | null {
   const outcome = compute(state, formula);
   const { askedDay } = state.notes;
   const problem = comparedTo(state, formula, stored, outcome);
-  return problem === null || !askedDay ? problem : heldToItsDay(state, formula, stored, outcome);
+  return problem === null || !askedDay ? problem : checkedOnDay(state, formula, stored, outcome);
 }
 
 /** The day is another one since: the stored answer is right where an earlier day comes to it. */
-function heldToItsDay(state: CalcState, formula: CalcFormula, stored: StoredValue, outcome: Outcome): string | null {
+function checkedOnDay(state: CalcState, formula: CalcFormula, stored: StoredValue, outcome: Outcome): string | null {
   const reproduced = (): boolean => comparedTo(state, formula, stored, compute(state, formula)) === null;
   return wasAnswered(state, outcome.value, stored, reproduced) ? null : OTHER_DAY;
 }

@@ -88,7 +88,7 @@ function unneeded(tree: FormulaNode, piece: FormulaNode, run: Run, work: Work): 
   const around: (readonly [call: FormulaNode, answer: FormulaNode])[] = [];
   walk(tree, node => {
     if (node.t !== 'fn' || !CHOOSERS.has(node.name)) return;
-    const answer = node.args.slice(1).find(arg => holds(arg, one => one === piece));
+    const answer = node.args.slice(1).find(arg => someNode(arg, one => one === piece));
     if (answer !== undefined) around.push([node, answer]);
   });
   const found = around.findLast(([call]) => !isElsewhere(call) && workPiece(call, call === tree, run, work) !== null);
@@ -208,7 +208,7 @@ function replaced(tree: FormulaNode, piece: FormulaNode, value: FormulaNode): Fo
 
 // ---------------------------------------------------------------- other workbooks
 
-function holds(tree: FormulaNode, wanted: (node: FormulaNode) => boolean): boolean {
+function someNode(tree: FormulaNode, wanted: (node: FormulaNode) => boolean): boolean {
   let found = false;
   walk(tree, node => {
     found ||= wanted(node);
@@ -219,7 +219,7 @@ function holds(tree: FormulaNode, wanted: (node: FormulaNode) => boolean): boole
 const isOutside = (node: FormulaNode): boolean => (node.t === 'ref' || node.t === 'name') && node.external;
 
 /** The piece holds a reference or name of another workbook, which no step may show a value for. */
-const isElsewhere = (piece: FormulaNode): boolean => holds(piece, isOutside);
+const isElsewhere = (piece: FormulaNode): boolean => someNode(piece, isOutside);
 
 function otherBooks(formula: string, tree: FormulaNode): ReadonlyMap<FormulaNode, string> {
   const found = new Map<FormulaNode, string>();

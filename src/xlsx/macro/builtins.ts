@@ -35,7 +35,7 @@ const within = (value: MacroValue, change: (v: number) => number): MacroValue =>
   return vt === 'Double' ? num(changed) : asKind(changed, vt);
 };
 
-const held =
+const asNumber =
   (kind: NumberKind): Work =>
   values =>
     asKind(toNum(values[0]!).v, kind);
@@ -133,9 +133,9 @@ const FUNCTIONS: readonly (readonly [name: string, counts: readonly number[], wo
   ],
   ['Replace', [3], ([text, sought, by], budget) => replaced(toStr(text!), toStr(sought!), toStr(by!), budget)],
   ['CStr', [1], ([value]) => toStr(value!)],
-  ['CInt', [1], held('Integer')],
-  ['CLng', [1], held('Long')],
-  ['CDbl', [1], held('Double')],
+  ['CInt', [1], asNumber('Integer')],
+  ['CLng', [1], asNumber('Long')],
+  ['CDbl', [1], asNumber('Double')],
   ['CBool', [1], ([value]) => toBool(value!)],
   ['Int', [1], ([value]) => within(value!, Math.floor)],
   ['Fix', [1], ([value]) => within(value!, Math.trunc)],

@@ -50,7 +50,7 @@ const variablesFrom = (kept: unknown): MacroVariables =>
     }),
   );
 
-const heldFrom = (kept: unknown): Map<string, MacroVariables> =>
+const modulesFrom = (kept: unknown): Map<string, MacroVariables> =>
   new Map(
     listIn(kept).flatMap((one): [string, MacroVariables][] => {
       const [key, variables] = listIn(one);
@@ -63,7 +63,7 @@ export function memoryFrom(text: string): MacroMemory | null {
   if (text === '') return null;
   try {
     const [modules, statics] = listIn(JSON.parse(text));
-    return { modules: heldFrom(modules), statics: heldFrom(statics) };
+    return { modules: modulesFrom(modules), statics: modulesFrom(statics) };
   } catch {
     return null;
   }

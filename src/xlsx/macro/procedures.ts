@@ -154,7 +154,7 @@ export abstract class Procedures {
       if (one?.value === undefined) {
         if (!optional) throw new VbaError(449, 'Argument not optional');
         const left = kind === 'variant' ? LEFT_OUT : DEFAULTS[kind];
-        slot = slotOf(kind, def ? this.#held(this.evalIn(def, turn), kind, false) : left);
+        slot = slotOf(kind, def ? this.#coerced(this.evalIn(def, turn), kind, false) : left);
       } else if (one.slot !== undefined && !byval && !one.slot.constant) {
         const from = one.slot.kind;
         if (kind !== from && kind !== 'variant') {
@@ -165,13 +165,13 @@ export abstract class Procedures {
         slot = kind === from ? one.slot : { value: EMPTY, kind, constant: false, of: one.slot };
       } else {
         const set = isObj(one.value) && (kind === 'variant' || holdsObjects(kind));
-        slot = slotOf(kind, this.#held(one.value, kind, set || (one.value === NOTHING && holdsObjects(kind))));
+        slot = slotOf(kind, this.#coerced(one.value, kind, set || (one.value === NOTHING && holdsObjects(kind))));
       }
       vars.set(keyOf(name), slot);
     }
   }
 
-  #held(value: MacroValue, kind: VariableKind, set: boolean): MacroValue {
+  #coerced(value: MacroValue, kind: VariableKind, set: boolean): MacroValue {
     // To be read as a number or a Boolean, a text is gone through.
     if (kind !== 'string' && kind !== 'variant') this.budget.read(value);
     return coerce(value, kind, set);

@@ -13,7 +13,7 @@ import { original } from './state.ts';
 import type { RailState } from './types/state.ts';
 
 /** What a cell is, as marks added together. */
-export const HOLDS = 1;
+export const FILLED = 1;
 export const FORMULA = 2;
 /** Written without its address. */
 export const BARE = 4;
@@ -108,7 +108,7 @@ function marksOf(rail: RailState, text: string, cell: CellRecord): number {
   const { f, is, v, t, attrs } = cell;
   const holds = f !== null || is !== null || (v !== null && v !== '');
   return (
-    (holds ? HOLDS : 0) |
+    (holds ? FILLED : 0) |
     (f === null ? 0 : FORMULA) |
     (cell.explicit ? 0 : BARE) |
     (attrs.has('vm') || attrs.has('cm') ? EXTRA : 0) |
@@ -122,7 +122,7 @@ function plainMarks({ runs }: SharedStrings, source: string, cell: PlainCell): n
   const { type, formula, marked, from, to } = cell;
   const isText = type === 's' || type === 'str' || type === 'inlineStr';
   return (
-    (isPlainFilled(cell) ? HOLDS | (isText ? TEXT : 0) : 0) |
+    (isPlainFilled(cell) ? FILLED | (isText ? TEXT : 0) : 0) |
     (formula ? FORMULA : 0) |
     (marked ? EXTRA : 0) |
     (runs.size > 0 && type === 's' && runs.has(Number(source.slice(from, to))) ? MIXED : 0)

@@ -49,7 +49,7 @@ import { translateFormula } from '../write/refshift.ts';
 import type { CellFinding } from '../write/types.ts';
 import { inArea } from './areas.ts';
 import { type FilledFormula, FilledMoves, isFilled } from './filledformulas.ts';
-import { asMoved, heldFrames, letGoOfFrames } from './framesteps.ts';
+import { asMoved, framesReady, letGoOfFrames } from './framesteps.ts';
 import { addedEntries, addedEntry, calcSheetName, copiedParts, orderNow, partOfSheet } from './identity.ts';
 import { cellKey, placeKey } from './kinds.ts';
 import { formatsCounted } from './looks/missingformats.ts';
@@ -293,7 +293,7 @@ export function* existingIn(rail: RailState, part: string, area: Area): Generato
 }
 
 /** A cell holds something: a formula, a text of its own or a value that is not empty. */
-export const holds = (cell: CellRecord | null): boolean =>
+export const hasContent = (cell: CellRecord | null): boolean =>
   cell !== null && (cell.f !== null || cell.is !== null || (cell.v !== null && cell.v !== ''));
 
 // ---- Formulas --------------------------------------------------------------------------------------------------------------
@@ -391,7 +391,7 @@ export function* readAhead(rail: RailState): Generator<void, void, void> {
 /** Lets the opened sheets rest where nothing begins with them, and else has them ready. */
 function* restOrWake(rail: RailState): Generator<void, void, void> {
   const states = (): readonly PartTexts[] =>
-    inOrder(rail, 'shift').length < 2 ? [] : [...new Set([frame(rail).texts, ...heldFrames(rail)])];
+    inOrder(rail, 'shift').length < 2 ? [] : [...new Set([frame(rail).texts, ...framesReady(rail)])];
   if (states().length < 2) {
     if (yield* wakeAll(rail)) yield* calculator(rail).readAhead();
     return;

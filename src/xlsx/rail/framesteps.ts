@@ -32,7 +32,7 @@ type MadeFrame = Omit<ShiftedFrame, 'steps'>;
  * their texts for as long as somebody has these, such as whoever tries a change while this one waits.
  */
 const frames = kept(() => ({
-  held: [] as readonly MadeFrame[],
+  ready: [] as readonly MadeFrame[],
   known: new Map<string, WeakRef<PartTexts>>(),
   byTexts: new WeakMap<PartTexts, MadeFrame>(),
 }));
@@ -51,7 +51,7 @@ export function shiftedFrame(rail: RailState, opened: FrameSource): ShiftedFrame
   };
   const frame = madeFor(entries) ?? besideLines.within(() => frameOf(rail, opened, entries, steps));
   const before = madeFor(entries.slice(0, -1));
-  holder.held = before ? [frame, before] : [frame];
+  holder.ready = before ? [frame, before] : [frame];
   holder.known.set(keyOf(entries), new WeakRef(frame.texts));
   holder.byTexts.set(frame.texts, frame);
   for (const [old, texts] of holder.known) if (!texts.deref()) holder.known.delete(old);
@@ -59,11 +59,11 @@ export function shiftedFrame(rail: RailState, opened: FrameSource): ShiftedFrame
 }
 
 /** The parts as they are now, and as taking back the newest change leaves them where that is known. */
-export const heldFrames = (rail: RailState): readonly PartTexts[] => frames(rail).held.map(({ texts }) => texts);
+export const framesReady = (rail: RailState): readonly PartTexts[] => frames(rail).ready.map(({ texts }) => texts);
 
 /** Once no row or column change stands, there is no way back to what they made. */
 export const letGoOfFrames = (rail: RailState): void => {
-  frames(rail).held = [];
+  frames(rail).ready = [];
 };
 
 function frameOf(

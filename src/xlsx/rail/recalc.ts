@@ -45,7 +45,7 @@ import {
   type TypedFormula,
 } from './state.ts';
 import type { CellKey, CellValue, Refusal, SheetKey, ValueEntry, WhatIfEntry } from './types/entries.ts';
-import type { AnswerValue, HeldCell, Recalculation, RowsNow } from './types/questions.ts';
+import type { AnswerValue, Recalculation, RowsNow, TrialCell } from './types/questions.ts';
 import type { RailState } from './types/state.ts';
 import { fromCalc, sheetRef, toCalc } from './words.ts';
 
@@ -85,7 +85,7 @@ function taken(rail: RailState): Recalculation {
  * Every formula that the standing entries reach, worked out. With `swaps` some cells are held at other values for this
  * one working out, which is never kept.
  */
-export function recalculation(rail: RailState, swaps: readonly HeldCell[] | null = null): Recalculation {
+export function recalculation(rail: RailState, swaps: readonly TrialCell[] | null = null): Recalculation {
   if (!swaps?.length) return asItStands(rail);
   const held = new Set(swaps.map(cell => cellKey(cell.sheet, cell.row, cell.col)));
   return worked(rail, [
@@ -432,7 +432,7 @@ export function answersBeside(
   rail: RailState,
   held: ReadonlyMap<CellKey, CellValue>,
 ): ReadonlyMap<CellKey, AnswerValue> | null {
-  const swaps = [...held].flatMap(([key, value]): HeldCell[] => {
+  const swaps = [...held].flatMap(([key, value]): TrialCell[] => {
     const cell = cellOfKey(key);
     const { sheet } = cell;
     const stands = isAdded(sheet) ? addedEntry(rail, sheet) : rail.book.sheets[Number(sheet)];

@@ -22,7 +22,7 @@ import {
   sameButFormat,
   sameCell,
   sameWithVm,
-  sansHeld,
+  sansValueMarks,
   vmKeys,
 } from './cells.ts';
 import { lookProblem, plainLook } from './looks.ts';
@@ -220,7 +220,7 @@ const firstOf = (tests: readonly (string | false)[], look: () => string | null):
 
 /** The cell says something else of itself besides what goes with its value. */
 const saidMore = (old: CellReading | null, got: CellReading | null): boolean =>
-  old !== null && got !== null && sansHeld(old.rest) !== sansHeld(got.rest);
+  old !== null && got !== null && sansValueMarks(old.rest) !== sansValueMarks(got.rest);
 
 /** How an empty place has to look that had a cell, or was given a look. */
 const askedOf = ({ old, look }: CellPair): LookRequest => (look?.changes ? look : plainLook(old?.s ?? 0));
@@ -338,7 +338,7 @@ class CellPass {
         got === null && !this.#placeLook(pair, askedOf(pair)) && ' was emptied and lost its format',
         old !== null &&
           got !== null &&
-          (sansHeld(got.rest) !== sansHeld(old.rest) || sansHeld(got.rest) !== got.rest) &&
+          (sansValueMarks(got.rest) !== sansValueMarks(old.rest) || sansValueMarks(got.rest) !== got.rest) &&
           ' changed in more than being emptied',
       ],
       () => (got === null ? null : this.#lookFrom(pair, old?.s ?? 0)),

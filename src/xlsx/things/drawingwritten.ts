@@ -46,10 +46,10 @@ const cornerXml = (prefix: string, local: 'from' | 'to', { col, colOff, row, row
 export function anchorXml(thing: WrittenThing, place: ThingPlace, rid: string | null): string {
   const editAs = thing.type === 'picture' ? ' editAs="oneCell"' : '';
   const corners = cornerXml('xdr:', 'from', place.from) + cornerXml('xdr:', 'to', place.to);
-  return `<xdr:twoCellAnchor${editAs}>${corners}${heldXml(thing, place, rid)}<xdr:clientData/></xdr:twoCellAnchor>`;
+  return `<xdr:twoCellAnchor${editAs}>${corners}${innerXml(thing, place, rid)}<xdr:clientData/></xdr:twoCellAnchor>`;
 }
 
-function heldXml(thing: WrittenThing, place: ThingPlace, rid: string | null): string {
+function innerXml(thing: WrittenThing, place: ThingPlace, rid: string | null): string {
   switch (thing.type) {
     case 'picture':
       return thing.like === undefined

@@ -19,7 +19,7 @@ export type ImageTurn = { readonly rot: number; readonly flipH: boolean };
 export const UPRIGHT: ImageTurn = { rot: 0, flipH: false };
 
 /** By how a camera says that it was held, from 1 on. */
-const HELD: readonly ImageTurn[] = [
+const TURNS: readonly ImageTurn[] = [
   UPRIGHT,
   { rot: 0, flipH: true },
   { rot: 180, flipH: false },
@@ -137,7 +137,7 @@ function turnIn(exif: Uint8Array): ImageTurn | null {
   if (list + 2 > exif.length) return null;
   const count = view.getUint16(list, little);
   for (let i = 0, at = list + 2; i < count && at + 12 <= exif.length; i++, at += 12) {
-    if (view.getUint16(at, little) === ORIENTATION) return HELD[view.getUint16(at + 8, little) - 1] ?? null;
+    if (view.getUint16(at, little) === ORIENTATION) return TURNS[view.getUint16(at + 8, little) - 1] ?? null;
   }
   return null;
 }

@@ -195,7 +195,7 @@ function printJob(
     view: {
       links: view.links,
       notes: view.notes,
-      held: setting.draft ? [] : everyThing(session.prep, index),
+      things: setting.draft ? [] : everyThing(session.prep, index),
       minorFont: view.minorFont,
     },
     blackAndWhite: setting.blackAndWhite,

@@ -32,9 +32,9 @@ let laidOutFor = 1;
 
 async function viewOf(book: ShownBook, index: number) {
   laidOutFor = globalThis.devicePixelRatio || 1;
-  const { drawing, held = [] } = state.sheetView ?? {};
+  const { drawing, things = [] } = state.sheetView ?? {};
   const view = await qor.sheet(book.bookId, index, laidOutFor, drawing);
-  return view?.ok && view.drawing !== undefined && view.drawing === drawing ? { ...view, held } : view;
+  return view?.ok && view.drawing !== undefined && view.drawing === drawing ? { ...view, held: things } : view;
 }
 
 /** What the file keeps and this version does not draw, in one sentence; empty when there is nothing. */
@@ -149,7 +149,7 @@ async function bringUp(
 
 /** All that decides where something stands on the sheet. */
 const placementOf = (view: SheetLayout | null): string =>
-  view === null ? '' : JSON.stringify([view.layout, view.links, view.notes, view.threads, view.drawing ?? view.held]);
+  view === null ? '' : JSON.stringify([view.layout, view.links, view.notes, view.threads, view.drawing ?? view.things]);
 
 /** Asks for the shown sheet's layout again, and draws it anew only where something really moved. */
 export async function relayout(): Promise<void> {

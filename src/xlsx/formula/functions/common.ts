@@ -3,7 +3,7 @@
  * values works over arrays, how a list is added up and how a number is rounded in decimal.
  */
 import { fromNumber, pow10 } from '../../numbers/decimal.ts';
-import { holdList, spend } from '../budget.ts';
+import { chargeList, spend } from '../budget.ts';
 import { snapped } from '../coerce.ts';
 import type {
   ArrayValue,
@@ -372,7 +372,7 @@ export function liftedValues(
     }
     // A row of one value costs most as a row.
     spend(width === 1 ? 1 : 2 * width);
-    holdList(1, width);
+    chargeList(1, width);
     const at = (j: number): PlainValue =>
       f(
         sources.map(source => {

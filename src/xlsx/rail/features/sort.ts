@@ -101,15 +101,15 @@ function noteOf(
 // ---- Sorting --------------------------------------------------------------------------------------------------------------------
 
 /** What a cell holds and how it looks. Of a million, the very record goes to its new place. */
-type HeldCell = CellContent & { readonly need: StyleNeed };
+type SortCell = CellContent & { readonly need: StyleNeed };
 /** The cells of a line. */
-type Held = readonly HeldCell[];
-type Movable = Extract<HeldCell, { readonly value: EntryValue }>;
+type SortLine = readonly SortCell[];
+type Movable = Extract<SortCell, { readonly value: EntryValue }>;
 
 /** Why a cell cannot go elsewhere. It never leaves this file. */
 class Stays extends Error {}
 
-function movable(content: HeldCell): Movable {
+function movable(content: SortCell): Movable {
   if (content.why !== undefined) throw new Stays(content.why);
   return content;
 }
@@ -215,7 +215,7 @@ function pivotOrderProblem(rail: RailState, sheet: SheetKey, block: Area): strin
 
 /** Whether any formula of a column that went elsewhere reads more than its own row and cells that stay. */
 function readsOthers(
-  held: readonly Held[],
+  held: readonly SortLine[],
   col: number,
   at: number,
   lines: readonly number[],
@@ -257,10 +257,10 @@ function readLines(
   sheet: SheetKey,
   lines: readonly number[],
   { across, first, last }: { readonly across: boolean; readonly first: number; readonly last: number },
-): readonly Held[] {
-  const held: Held[] = [];
+): readonly SortLine[] {
+  const held: SortLine[] = [];
   for (const line of lines) {
-    const cells = new Array<HeldCell>(last - first + 1);
+    const cells = new Array<SortCell>(last - first + 1);
     for (let cross = first; cross <= last; cross++) {
       const [row, col] = across ? [cross, line] : [line, cross];
       const content = contentAt(rail, sheet, row, col);
@@ -279,7 +279,7 @@ function placedCells(
   across: boolean,
   lines: readonly number[],
   order: readonly number[],
-  held: readonly Held[],
+  held: readonly SortLine[],
   hidden: (row: number, col: number) => boolean,
 ): (PasteItem | null)[][] {
   const width = data.right - data.left + 1;

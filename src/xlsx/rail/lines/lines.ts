@@ -118,7 +118,7 @@ function shiftLines(
     }),
   );
   const things = [...held, ...shortenedThings(rail, key, inTurn(changes))];
-  const problem = shiftCheck(rail, key, changes, { held: things });
+  const problem = shiftCheck(rail, key, changes, { placed: things });
   if (problem) return refused(problem);
   const titles = titlesLeft(rail, key, inTurn(changes));
   if (typeof titles === 'string') return refused(titles);
@@ -149,7 +149,7 @@ type ShiftOptions = {
   /** Check that every part the change writes can be written back; a batch asks it once. */
   readonly parts?: boolean;
   /** Things whose place is known, whatever their corners do. */
-  readonly held?: readonly ThingPlaced[];
+  readonly placed?: readonly ThingPlaced[];
 };
 
 /**
@@ -176,7 +176,7 @@ export function shiftCheck(
   rail: RailState,
   key: SheetKey,
   asked: LineChange | readonly LineChange[],
-  { parts = true, held = [] }: ShiftOptions = {},
+  { parts = true, placed = [] }: ShiftOptions = {},
 ): string | null {
   const info = sheetInfo(rail, key);
   const places = inTurn(asked);
@@ -198,7 +198,7 @@ export function shiftCheck(
     panesSet: inOrder(rail, 'view').some(entry => entry.part === part && entry.aspect === 'panes'),
     filterSet: siftOf(rail, part) !== null,
     notesGone: new Set([...notesGone(rail, part), ...threadsGone(rail, part)]),
-    thingsAside: new Set([...thingsAside(rail, part), ...held.map(({ id }) => id)]),
+    thingsAside: new Set([...thingsAside(rail, part), ...placed.map(({ id }) => id)]),
     chartsGone: chartsGone(rail),
     shapesGone: shapesGone(rail),
     casesSet: casesSetOn(rail, part) !== null,

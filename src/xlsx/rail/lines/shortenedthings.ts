@@ -3,7 +3,7 @@
  * are deleted: as in Excel they then reach to the edge of these.
  */
 import type { ThingAnchor } from '../../things/types.ts';
-import { anchoredIn, heldBy, isShortened } from '../../write/shiftanchors.ts';
+import { anchoredIn, isShortened, thingLines } from '../../write/shiftanchors.ts';
 import { fileThingNow, thingsNow, thingsOfFile, thingsProblem } from '../features/things.ts';
 import { framed } from '../frame.ts';
 import { sheetInfo } from '../identity.ts';
@@ -22,7 +22,7 @@ export function shortenedThings(rail: RailState, key: SheetKey, places: readonly
   if (drawing === null) return [];
   const cut = new Set(
     anchoredIn(framed(rail, drawing))?.flatMap(one =>
-      deleted.some(place => isShortened(heldBy(one, place.axis), place)) ? (one.named().id ?? []) : [],
+      deleted.some(place => isShortened(thingLines(one, place.axis), place)) ? (one.named().id ?? []) : [],
     ),
   );
   if (cut.size === 0 || thingsProblem(rail, key) !== null) return [];

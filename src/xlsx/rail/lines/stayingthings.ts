@@ -4,7 +4,7 @@
  */
 import type { Corner, ThingAnchor } from '../../things/types.ts';
 import { lastLine } from '../../write/refshift.ts';
-import { type Anchored, anchoredIn, heldBy, liesAcross } from '../../write/shiftanchors.ts';
+import { type Anchored, anchoredIn, liesAcross, thingLines } from '../../write/shiftanchors.ts';
 import { sheetParts } from '../../write/shiftparts.ts';
 import { MAX_COL, MAX_ROW } from '../areas.ts';
 import { fileThingNow, thingsNow, thingsProblem, thingsSet } from '../features/things.ts';
@@ -54,7 +54,7 @@ function mayLieAcross(rail: RailState, key: SheetKey, changes: readonly LineChan
   const anchored = drawing === null || !pkg.has(drawing) ? [] : anchoredIn(framed(rail, drawing));
   const isAcross = (one: Anchored): boolean =>
     (one.editAs === 'oneCell' || one.to === null) &&
-    changes.some(change => liesAcross(heldBy(one, change.axis), change));
+    changes.some(change => liesAcross(thingLines(one, change.axis), change));
   return anchored === null || anchored.some(isAcross);
 }
 

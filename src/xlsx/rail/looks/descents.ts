@@ -4,7 +4,7 @@ import { EVERY_CELL } from '../../read/areas.ts';
 import { dpiOf } from '../../read/digits.ts';
 import { firstRowFrom } from '../../read/ordered.ts';
 import type { Area, RowEntry, ScannedSheet } from '../../read/types.ts';
-import { eachFileCell, HOLDS, TEXT } from '../cellindex.ts';
+import { eachFileCell, FILLED, TEXT } from '../cellindex.ts';
 import { scanOf } from '../frame.ts';
 import { rowsAmong, type Span } from '../rowspans.ts';
 import { kept } from '../state.ts';
@@ -28,7 +28,7 @@ function deeper(deepest: Deepest, look: HeightLook, marks: number): Deepest {
   const { risefall, font, wrap, rotation } = look;
   if (!risefall) return { ...deepest, unknown: new Set([...deepest.unknown, fontWords(font)]) };
   if (risefall[1] <= deepest.fall) return deepest;
-  const counts = !(marks & HOLDS) || !(wrap || rotation) || (marks & TEXT && !rotation);
+  const counts = !(marks & FILLED) || !(wrap || rotation) || (marks & TEXT && !rotation);
   return counts ? { ...deepest, fall: risefall[1] } : deepest;
 }
 

@@ -185,7 +185,7 @@ export function looksOf(sheet: SheetSeen, row: number): RowLooks {
     if (over.some(({ top, bottom }) => bottom > top)) return;
     const made = state?.cells.get(placeKey(part, row, col));
     const look = made ? heightLookOf(rail, made.need) : formatLook(rail, cell?.s ?? 0);
-    looks.push({ look, col, joined: over.length > 0, ...heldBy(sheet, row, col, cell, made, look) });
+    looks.push({ look, col, joined: over.length > 0, ...shownIn(sheet, row, col, cell, made, look) });
   };
   const { row: entry } = rowAt(scan, row);
   if (entry && !entry.empty) {
@@ -197,7 +197,7 @@ export function looksOf(sheet: SheetSeen, row: number): RowLooks {
   for (const col of sheet.madeOn(row)) if (!seen.has(col)) add(col, null);
   const own = state ? rowNeed(rail, state, part, row) : entry?.style == null ? null : { base: entry.style };
   const empty = own ? heightLookOf(rail, own) : formatLook(rail, 0);
-  looks.push({ look: empty, col: 0, joined: false, ...NOTHING_HELD });
+  looks.push({ look: empty, col: 0, joined: false, ...NOTHING_IN });
   return { looks, columns: own === null };
 }
 
@@ -213,9 +213,9 @@ function cellsRead({ rail, part, read }: SheetSeen, row: RowEntry): readonly Cel
   return cells;
 }
 
-const NOTHING_HELD = { filled: false, text: null, answered: false };
+const NOTHING_IN = { filled: false, text: null, answered: false };
 
-function heldBy(
+function shownIn(
   { rail, part, state }: SheetSeen,
   row: number,
   col: number,
@@ -224,10 +224,10 @@ function heldBy(
   { wrap, rotation }: HeightLook,
 ): Pick<RowLook, 'filled' | 'text' | 'answered'> {
   // What a cell holds matters only where its text can take more than a line.
-  if (!wrap && rotation === 0) return NOTHING_HELD;
+  if (!wrap && rotation === 0) return NOTHING_IN;
   const now = state !== null;
   const typed = now ? (made?.value ?? null) : null;
-  const value = heldValue(rail, part, row, col, cell, typed, now);
+  const value = valueIn(rail, part, row, col, cell, typed, now);
   const answered = now && (typed ? typed.value.kind === 'f' : cell !== null && cell.f !== null);
   return { filled: value.kind !== 'blank', text: value.kind === 's' ? value.v : null, answered };
 }
@@ -239,7 +239,7 @@ function answerOf(rail: RailState, { sheet, row, col }: ValueEntry): CellValue {
 }
 
 /** What a cell holds in the file as opened or, `now`, as the standing entries leave it; `typed` was typed there. */
-export function heldValue(
+export function valueIn(
   rail: RailState,
   part: string,
   row: number,

@@ -228,17 +228,17 @@ function shapeIdOf(rail: RailState, { part, serial, block }: Boxed): number {
 // ---- Writing them ---------------------------------------------------------------------------------------------------
 
 /** What was last found of an entry's cell, and in which scan of its sheet. */
-const cellsFound = new WeakMap<Boxed, { readonly scan: ScannedSheet; readonly held: boolean }>();
+const cellsFound = new WeakMap<Boxed, { readonly scan: ScannedSheet; readonly inFile: boolean }>();
 
 /** Whether the file has a cell there, so that its sheet and its row reach that far already. */
-function isHeld(rail: RailState, entry: Boxed): boolean {
+function isInFile(rail: RailState, entry: Boxed): boolean {
   const { part, row, col } = entry;
   const scan = scanOf(rail, part);
   const known = cellsFound.get(entry);
-  if (known?.scan === scan) return known.held;
-  const held = cellOf(rail, part, row, col).exists;
-  cellsFound.set(entry, { scan, held });
-  return held;
+  if (known?.scan === scan) return known.inFile;
+  const inFile = cellOf(rail, part, row, col).exists;
+  cellsFound.set(entry, { scan, inFile });
+  return inFile;
 }
 
 /** The steps that both kinds take before their sheets are written. `emptied`: rows or columns took the last of a sheet's. */
@@ -260,7 +260,7 @@ export const stepsBefore = (
 function useCells(rail: RailState, replay: Replay, entries: readonly Boxed[]): void {
   for (const entry of entries) {
     const { part, row, col, now } = entry;
-    if (!now?.box || isHeld(rail, entry)) continue;
+    if (!now?.box || isInFile(rail, entry)) continue;
     const edits = replay.edits.get(part) ?? new Map();
     replay.edits.set(part, edits);
     const edit = edits.get(at(row, col));

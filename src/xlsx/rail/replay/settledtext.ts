@@ -119,7 +119,7 @@ export function settledOn(rail: RailState, replay: Replay, part: string, here: A
   if (formulas.length < MANY.written) known.delete(scan);
   if (formulas.length < MANY.written || replay.held || partsWith(rail, 'unmerge').has(part)) return null;
   const had = known.get(scan);
-  const seen = had && heldTo(rail, replay, part, had, here, formulas);
+  const seen = had && seenNow(rail, replay, part, had, here, formulas);
   // What has only now come to stand for long is written over it once more: no change has to wait for all at once.
   const isFresh = had?.seen.plain !== plain;
   const goesOn = seen && (isFresh || seen.answered.size + seen.restyled.size < MANY.written);
@@ -265,7 +265,7 @@ const linesLook = (rail: RailState, part: string): boolean => {
 // ---- Held to what stands ------------------------------------------------------------------------------------------------------
 
 /** Null where the text is to be made anew. */
-function heldTo(
+function seenNow(
   rail: RailState,
   replay: Replay,
   part: string,

@@ -134,7 +134,7 @@ function openedProblem(rail: RailState, info: SheetInfo): string | null {
   const problem =
     readerProblem(rail, 'delete') ??
     (refers && `${startUpper(refers)} refers to "${name}", so the sheet is left as it is.`) ??
-    (part === null ? null : (besideProblem(rail, part, name) ?? heldProblem(rail, part, name)));
+    (part === null ? null : (besideProblem(rail, part, name) ?? listsProblem(rail, part, name)));
   if (problem) return problem;
   return runWithout(rail, info);
 }
@@ -207,7 +207,7 @@ function slicerOf({ book }: RailState, part: string): string | null {
 }
 
 /** What reads the sheet and is no formula: the list of a PivotTable, the cell of a control, a slicer for a table. */
-function heldProblem(rail: RailState, part: string, name: string): string | null {
+function listsProblem(rail: RailState, part: string, name: string): string | null {
   const { sheets } = rail.book;
   const written = sheets.find(sheet => sheet.part === part)?.name ?? name;
   const beside = goingWith(rail, part);

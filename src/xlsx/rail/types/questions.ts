@@ -51,7 +51,7 @@ export type Recalculation =
   | { readonly ok: false; readonly why: string; readonly tooMuch?: true | undefined };
 
 /** A cell held at another value for one working out. */
-export type HeldCell = {
+export type TrialCell = {
   readonly sheet: SheetKey;
   readonly row: number;
   readonly col: number;

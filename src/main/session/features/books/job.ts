@@ -11,7 +11,7 @@ import type { StyleNeed } from '../../../../xlsx/rail/types/entries.ts';
 import { areaText } from '../../../../xlsx/read/areas.ts';
 import type { Area, CellPlace } from '../../../../xlsx/read/types.ts';
 import { colName, MAX_COL, MAX_ROW } from '../../../../xlsx/read/view.ts';
-import type { HeldBlock, HeldCell } from '../../../sheets/heldblock.ts';
+import type { BlockValue, BlockValues } from '../../../sheets/heldblock.ts';
 import { blockCells, editTextOf } from '../../../sheets/index.ts';
 import { railOf, refused } from '../../steps.ts';
 import type { Refusal, SessionState, SheetKey } from '../../types.ts';
@@ -28,7 +28,7 @@ export type Job = {
   readonly headings: boolean;
   /** The column of the one cell that was chosen in the block; null where several were. */
   readonly chosen: number | null;
-  readonly cells: HeldBlock;
+  readonly cells: BlockValues;
   readonly given: ToolFigures;
 };
 
@@ -38,18 +38,18 @@ export type Tool = (job: Job) => Written | Refusal;
 
 // ---- What the cells hold --------------------------------------------------------------------------------------------------
 
-export const cellIn = ({ cells }: Job, row: number, col: number): HeldCell | undefined => cells.at(row, col);
+export const cellIn = ({ cells }: Job, row: number, col: number): BlockValue | undefined => cells.at(row, col);
 
-export type BlockTest = (cell: HeldCell | undefined) => boolean;
+export type BlockTest = (cell: BlockValue | undefined) => boolean;
 
 /** A number that shows as a date is a label, as words are: nobody wants 46,356 added to a day's takings. */
-export const isAmount = (cell: HeldCell | undefined): boolean => cell?.value.kind === 'n' && !cell.isDay;
+export const isAmount = (cell: BlockValue | undefined): boolean => cell?.value.kind === 'n' && !cell.isDay;
 /** What a total of figures counts, or shows: one that leaves an error out would be wrong without a word. */
-export const counts = (cell: HeldCell | undefined): boolean => isAmount(cell) || cell?.value.kind === 'e';
-export const isDate = (cell: HeldCell | undefined): boolean => cell?.isDay === true;
-export const isWords = (cell: HeldCell | undefined): boolean => cell?.value.kind === 's' && cell.value.v !== '';
+export const counts = (cell: BlockValue | undefined): boolean => isAmount(cell) || cell?.value.kind === 'e';
+export const isDate = (cell: BlockValue | undefined): boolean => cell?.isDay === true;
+export const isWords = (cell: BlockValue | undefined): boolean => cell?.value.kind === 's' && cell.value.v !== '';
 /** Something that can be looked for. */
-export const isEntry = (cell: HeldCell | undefined): boolean => cell?.value.kind === 'n' || isWords(cell);
+export const isEntry = (cell: BlockValue | undefined): boolean => cell?.value.kind === 'n' || isWords(cell);
 
 export const dataRows = ({ area: { bottom }, first }: Job): readonly number[] =>
   Array.from({ length: bottom - first + 1 }, (_, at) => first + at);
@@ -149,7 +149,7 @@ export function soughtIn(job: Job, row: number, col: number, cell: string, compa
 }
 
 /** The number as which COUNTIF and SUMIF read an entry; null for words that are none. */
-function numberRead({ session }: Job, { value }: HeldCell): number | null {
+function numberRead({ session }: Job, { value }: BlockValue): number | null {
   if (value.kind === 'n') return value.v;
   const text = value.kind === 's' ? value.v : '';
   const read = /\d/.test(text) ? readTyped(session, text.toLowerCase()) : null;
