@@ -65,7 +65,7 @@ export function sheetView(prep: PreparedView, index: number, dpr = 1): SheetLayo
     return { ok: false, why, name, type };
   }
   const { things, stamp } = thingsOn(prep, sheet);
-  const layout = laidOut(prep, index, sheet, dpr);
+  const layout = layOut(prep, index, sheet, dpr);
   return {
     ok: true,
     name,
@@ -179,11 +179,11 @@ function joinsApart(merges: readonly Area[]): readonly Area[] {
 /** A sheet's lines alone, as the grid draws them. */
 export function linesOn(prep: PreparedView, index: number, dpr: number): LayoutFacts | null {
   const sheet = prep.reader.sheet(index);
-  return sheet && laidOut(prep, index, sheet, dpr);
+  return sheet && layOut(prep, index, sheet, dpr);
 }
 
 /** Lays a sheet out and remembers the room of its columns. */
-function laidOut(prep: PreparedView, index: number, sheet: ReaderSheet, dpr: number): LayoutFacts {
+function layOut(prep: PreparedView, index: number, sheet: ReaderSheet, dpr: number): LayoutFacts {
   const { layout, room } = roomOn(prep, sheet, dpr);
   const cells = cellsAt(prep, index);
   const fitted = cells === null ? null : fittedRows(prep, cells, layout.defaultRowPx, room);

@@ -13,13 +13,13 @@ import { geometryOf, linesOn, scaleOf, thingsOn } from './layout.ts';
 import { reachOn } from './reach.ts';
 import type { PreparedView } from './types.ts';
 
-export type LaidPages = { readonly ok: true; readonly sheet: PrintSheet; readonly plan: PagePlan };
+export type PagesOn = { readonly ok: true; readonly sheet: PrintSheet; readonly plan: PagePlan };
 
 /** Documents set into a sheet, and its buttons and boxes. */
 const UNDRAWN = /<(?:\w+:)?(?:oleObjects|controls)\b/;
 const NOT_DRAWN = 'What stands on this sheet is not drawn here yet, so there is nothing of it to print.';
 
-export function pagesOn(prep: PreparedView, index: number, paper: ShapePaper): LaidPages | Refusal {
+export function pagesOn(prep: PreparedView, index: number, paper: ShapePaper): PagesOn | Refusal {
   const sheet = prep.reader.sheet(index);
   if (sheet === null) return { ok: false, why: 'This sheet could not be read.' };
   const things = thingsOn(prep, sheet).things.filter(({ hidden }) => !hidden);

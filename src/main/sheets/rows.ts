@@ -37,7 +37,7 @@ export function sheetRows(prep: PreparedView, index: number, first: number, last
   const { sheet } = cells;
   const geometry = geometryOf(prep, sheet);
   const widthOf = widthsOn(prep, geometry);
-  const laid = laidOver(prep, index, cells, from, to);
+  const laid = laidOnRun(prep, index, cells, from, to);
   const withRuns = runsOn(prep, sheet);
   const styleOf = (row: number, col: number, format: number): number | DrawnLook => {
     const over = laid?.get(row)?.get(col);
@@ -147,13 +147,13 @@ function widthsOn({ looks }: PreparedView, { dpr, colPx, merges }: SheetGeometry
 
 // ---- What lies over the cells ---------------------------------------------------------------------------------------
 
-type Laid = { table?: TableLook; rule?: RuleLook; spark?: SparkDraw };
+type LaidLooks = { table?: TableLook; rule?: RuleLook; spark?: SparkDraw };
 
 /** By row, then column. */
-type LaidPlaces = Map<number, Map<number, Laid>>;
+type LaidPlaces = Map<number, Map<number, LaidLooks>>;
 
 /** Null where nothing lies over any place of the run. */
-function laidOver(
+function laidOnRun(
   prep: PreparedView,
   index: number,
   cells: SheetCells,
@@ -161,7 +161,7 @@ function laidOver(
   last: number,
 ): LaidPlaces | null {
   const places: LaidPlaces = new Map();
-  const at = (row: number, col: number): Laid => {
+  const at = (row: number, col: number): LaidLooks => {
     let line = places.get(row);
     if (line === undefined) places.set(row, (line = new Map()));
     let laid = line.get(col);
@@ -261,7 +261,7 @@ function withRule(base: Look, rule: RuleLook): DrawnLook {
   return look;
 }
 
-function drawnLook(prep: PreparedView, format: number, { table, rule, spark }: Laid): DrawnLook {
+function drawnLook(prep: PreparedView, format: number, { table, rule, spark }: LaidLooks): DrawnLook {
   const { looks } = prep;
   const own = table === undefined ? (looks[format] ?? (looks[0] as Look)) : tabledLook(prep, format, table);
   const look = rule === undefined ? own : withRule(own, rule);

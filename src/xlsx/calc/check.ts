@@ -44,7 +44,7 @@ import {
   standsInWay,
 } from './readers.ts';
 import { sheetOf } from './scan.ts';
-import { filled, type LaidOut, spilled } from './spills.ts';
+import { filled, type SpillLaid, spilled } from './spills.ts';
 import { FILE_ALONE, laidOver, laidWith, placeOf, refusalOf } from './state.ts';
 import { comparison, sameAnswer, show } from './stored.ts';
 import type {
@@ -154,7 +154,7 @@ function plainOutcome(state: CalcState, value: PlainValue): Outcome {
 }
 
 /** A value laid out, with how Excel keeps it and what the working out noted. */
-export function outcomeOf(state: CalcState, laidOut: LaidOut): Outcome {
+export function outcomeOf(state: CalcState, laidOut: SpillLaid): Outcome {
   const { value, spill, blocked, dynamic } = laidOut;
   const rich = typeof value === 'object' ? richOfAnswer(state, value, blocked) : null;
   return { value, spill, blocked, dynamic, rich, readsSpill: state.notes.readSpill };

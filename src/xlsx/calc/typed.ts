@@ -14,7 +14,7 @@ import { arrayKind, questionsOf, worksAsOlder } from './arrayrule.ts';
 import { clearNotes, contextOf, outcomeOf, ROUNDED } from './check.ts';
 import { newMemo, treeOf } from './formulas.ts';
 import { nameAt } from './names.ts';
-import { filled, type LaidOut, richless, spilled } from './spills.ts';
+import { filled, richless, type SpillLaid, spilled } from './spills.ts';
 import { placeOf, WholeRefusal } from './state.ts';
 import { sameValue } from './stored.ts';
 import type { CalcFormula, CalcState, FormulaInput, FormulaMemo, Outcome, TypedRule, WhatIfInput } from './types.ts';
@@ -199,7 +199,7 @@ export function computeTyped(state: CalcState, formula: CalcFormula): Outcome {
   return outcome;
 }
 
-function workTyped(state: CalcState, formula: CalcFormula): LaidOut {
+function workTyped(state: CalcState, formula: CalcFormula): SpillLaid {
   clearNotes(state);
   const parsed = treeOf(formula);
   if (!parsed.ok) throw new Error(`calc: ${formula.key} was typed with a text that cannot be read`);

@@ -12,7 +12,6 @@ import { bookLockNow, lockedCell, lockOfPart, lockStops } from './features/locks
 import { namesChanged, namesNow } from './features/names.ts';
 import { hiddenNow, siftedBlocks } from './features/siftedrows.ts';
 import { fileTicks } from './features/ticks.ts';
-import { summaryOn } from './laidsheets.ts';
 import { defaultWidthOf } from './looks/formatchecks.ts';
 import { mergesNow } from './looks/joins.ts';
 import { showsNeed } from './looks/looks.ts';
@@ -22,6 +21,7 @@ import { needAt, styled } from './looks/styled.ts';
 import { objectsNow } from './objects.ts';
 import { whatIfMadeAt } from './recalc.ts';
 import { colsNow, rowsNow } from './rowsnow.ts';
+import { summaryOn } from './summarysheets.ts';
 import type { Questions } from './types/questions.ts';
 
 const NOTHING = new Map<never, never>();

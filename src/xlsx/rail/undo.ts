@@ -23,7 +23,7 @@ import { broughtBackWrongly } from './outofturn.ts';
 import { recalculation } from './recalc.ts';
 import { rowOrderProblem } from './roworder.ts';
 import type { Run } from './runs.ts';
-import { namesProblem } from './sheets/namesheld.ts';
+import { namesProblem } from './sheets/namesgiven.ts';
 import { readsDeleted, runOtherwise } from './sheetsindex.ts';
 import {
   allStanding,

@@ -3,7 +3,7 @@
  * list of sheets as it now stands.
  */
 import { withoutMode } from '../calc/calcmode.ts';
-import { summariesMade } from '../rail/laidsheets.ts';
+import { summariesMade } from '../rail/summarysheets.ts';
 import type { SheetInfo } from '../rail/types/state.ts';
 import { attr, decodeText, findTag, findTags, numberAttr, prefixedAttr, readTag } from '../read/tags.ts';
 import type { TagRecord } from '../read/types.ts';

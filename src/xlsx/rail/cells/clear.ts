@@ -25,7 +25,6 @@ import {
 import { fileOlderBlocks, frame, olderBlocks, readsIndex } from '../frame.ts';
 import { sheetInfo } from '../identity.ts';
 import { keyOfEntry, placeKey, whatWent } from '../kinds.ts';
-import { laidAt, summariesOn } from '../laidsheets.ts';
 import { givesLook } from '../lines/placedcells.ts';
 import { MAX_WHOLE_CELLS } from '../looks/formatchecks.ts';
 import { NOT_A_BLOCK, withMerges } from '../looks/joins.ts';
@@ -47,6 +46,7 @@ import {
   refused,
   standing,
 } from '../state.ts';
+import { summariesOn, summaryAt } from '../summarysheets.ts';
 import type {
   Block,
   ClearEntry,
@@ -201,7 +201,7 @@ function typedIn(rail: RailState, part: string, area: Area): readonly ValueEntry
 function ownedProblem(rail: RailState, sheet: SheetKey, part: string, typed: readonly ValueEntry[]): string | null {
   if (objectsNow(rail).tablesOn(sheet).length + summariesOn(rail, part).length === 0) return null;
   for (const entry of typed) {
-    const pivot = laidAt(rail, part, entry);
+    const pivot = summaryAt(rail, part, entry);
     const why = pivot === undefined ? headingProblem(rail, sheet, entry.ref, entry) : pivotHolds(entry.ref, pivot);
     if (why) return why;
   }

@@ -468,9 +468,9 @@ export function chartReading(chart: ChartMade, area: (was: Area) => Area): Chart
 }
 
 /** All cells that a summary table has lain over, as it does again once it is taken back to what it was. */
-export function reachOfSummary({ corner, laid, origin, under }: SummaryEntry): Area {
+export function reachOfSummary({ corner, grid, origin, under }: SummaryEntry): Area {
   const before = under?.kind === 'summary' ? [reachOfSummary({ ...under, corner })] : [];
-  return [areaOfTable({ corner, laid: origin.laid }), ...before].reduce(blockAround, areaOfTable({ corner, laid }));
+  return [areaOfTable({ corner, grid: origin.grid }), ...before].reduce(blockAround, areaOfTable({ corner, grid }));
 }
 
 /** Follows the list that it is made of, as Excel's does, and moves as a whole on its own sheet. */

@@ -493,14 +493,14 @@ type SummaryOrigin =
   /** It was made here: its sheet begins as the table was first laid out. */
   | {
       readonly kind: 'made';
-      readonly laid: SummaryTable;
+      readonly grid: SummaryTable;
       readonly widths: readonly { readonly col: number; readonly width: number }[];
       readonly looks: readonly string[];
     }
   /** It came with the file, in these parts and over so many cells, and was brought up to date. */
   | {
       readonly kind: 'file';
-      readonly laid: Pick<SummaryTable, 'height' | 'width'>;
+      readonly grid: Pick<SummaryTable, 'height' | 'width'>;
       readonly table: string;
       readonly cache: string;
       readonly records: string;
@@ -512,7 +512,7 @@ export type SummaryEntry = OnSheet<'summary'> & {
   /** Where its first cell stands now. */
   readonly corner: CellPlace;
   readonly layout: SummaryRequest;
-  readonly laid: SummaryTable;
+  readonly grid: SummaryTable;
   readonly cache: { readonly id: number; readonly uid: string };
   readonly table: { readonly name: string; readonly uid: string };
   readonly user: string;

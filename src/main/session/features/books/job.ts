@@ -11,7 +11,7 @@ import type { StyleNeed } from '../../../../xlsx/rail/types/entries.ts';
 import { areaText } from '../../../../xlsx/read/areas.ts';
 import type { Area, CellPlace } from '../../../../xlsx/read/types.ts';
 import { colName, MAX_COL, MAX_ROW } from '../../../../xlsx/read/view.ts';
-import type { BlockValue, BlockValues } from '../../../sheets/heldblock.ts';
+import type { BlockValue, BlockValues } from '../../../sheets/blockvalues.ts';
 import { blockCells, editTextOf } from '../../../sheets/index.ts';
 import { railOf, refused } from '../../steps.ts';
 import type { Refusal, SessionState, SheetKey } from '../../types.ts';
