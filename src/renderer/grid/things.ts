@@ -540,11 +540,11 @@ export function makeThings(state: GridState, { geometry, screen, rows, options, 
   }
 
   /** Where everything lies, worked out once for as long as the sheet is laid out so. */
-  let lying: { readonly held: GridState['things']; readonly drawn: number; readonly boxes: readonly Box[] } | null =
+  let lying: { readonly things: GridState['things']; readonly drawn: number; readonly boxes: readonly Box[] } | null =
     null;
   function boxesNow(): readonly Box[] {
     const { things, drawn } = state;
-    if (lying?.held !== things || lying.drawn !== drawn) lying = { held: things, drawn, boxes: things.map(thingBox) };
+    if (lying?.things !== things || lying.drawn !== drawn) lying = { things, drawn, boxes: things.map(thingBox) };
     return lying.boxes;
   }
 

@@ -27,7 +27,7 @@ import type { ChangeMade, Feature } from '../app/types.ts';
 import { type HalfTyped, keepTelling, tellTyped } from '../app/typing/halftyped.ts';
 import { firstBox, focusOn, keepingKeyboard, passesToMenu, tabRound } from './keyboard.ts';
 
-type WindowMade<Held> = {
+type WindowMade<Form> = {
   readonly id: WindowId;
   readonly heading: readonly [id: ElementId, words: string];
   /** What it is about: when that gives way to another, the window closes. */
@@ -54,27 +54,27 @@ type WindowMade<Held> = {
   readonly keys?: { readonly [key: string]: () => void };
   /** What gets the keyboard, where that is not the first box. */
   readonly first?: () => HTMLElement | null;
-  readonly draw?: (held: Held) => void;
+  readonly draw?: (form: Form) => void;
   /** Words that are written in it and not kept yet, for a crash to leave: the text is '' for none. */
-  readonly written?: (held: Held) => HalfTyped;
+  readonly written?: (form: Form) => HalfTyped;
   /**
    * What the words in its box of several lines are about, such as a cell. Written and not kept, they stand there again when it
    * is opened on the same.
    */
-  readonly lines?: (held: Held) => string;
+  readonly lines?: (form: Form) => string;
   /** What Escape does, where it does not just close the window. */
   readonly escape?: () => void;
   /** Empties what `draw` filled. */
   readonly closed?: () => void;
 };
 
-type PageWindow<Held> = {
+type PageWindow<Form> = {
   /** Makes its markup, when the page starts. */
   readonly build: () => void;
   /** What it was opened with; null while it is closed. */
-  readonly held: () => Held | null;
+  readonly form: () => Form | null;
   /** `cannot` says why nothing may be changed here: it is shown, and the boxes and the buttons that change are off. */
-  readonly open: (held: Held, cannot?: string | null) => void;
+  readonly open: (form: Form, cannot?: string | null) => void;
   /** Draws it again from its record; the keyboard stays where it is. */
   readonly redraw: () => void;
   readonly close: () => void;
@@ -127,11 +127,11 @@ export function pressKeyInWindow(event: KeyboardEvent): boolean {
 }
 
 /** What one opening knows: an answer that comes after it has nothing to do with the next. */
-type Opening<Held> = { readonly held: Held; readonly cannot: string | null; waits: boolean };
+type Opening<Form> = { readonly form: Form; readonly cannot: string | null; waits: boolean };
 
-export function pageWindow<Held>(made: WindowMade<Held>): PageWindow<Held> {
+export function pageWindow<Form>(made: WindowMade<Form>): PageWindow<Form> {
   const { id, heading, about, width, enter = true } = made;
-  let opening: Opening<Held> | null = null;
+  let opening: Opening<Form> | null = null;
   /** What had the keyboard before. */
   let before: Element | null = null;
 
@@ -225,12 +225,12 @@ export function pageWindow<Held>(made: WindowMade<Held>): PageWindow<Held> {
 
   function keepWritten(): void {
     if (written !== null || opening === null) return;
-    const first = made.written!(opening.held);
+    const first = made.written!(opening.form);
     written = first;
     tellTyped(first);
     keepTelling(first, told => {
       if (opening === null || written !== told) return null;
-      if (!opening.waits) written = made.written!(opening.held);
+      if (!opening.waits) written = made.written!(opening.form);
       return written;
     });
   }
@@ -244,7 +244,7 @@ export function pageWindow<Held>(made: WindowMade<Held>): PageWindow<Held> {
   /** Rows that are put in over a cell make another of it. */
   const wordsKey = (box: HTMLTextAreaElement): string => {
     const place = about === 'sheet' ? [state.sheetId, linesMark(state.changes)] : [];
-    return JSON.stringify([box.id, made.lines?.(opening!.held), ...place]);
+    return JSON.stringify([box.id, made.lines?.(opening!.form), ...place]);
   };
 
   const linesBoxes = (): readonly HTMLTextAreaElement[] =>
@@ -253,13 +253,13 @@ export function pageWindow<Held>(made: WindowMade<Held>): PageWindow<Held> {
   // --- Drawing ------------------------------------------------------------------------------------------------------
 
   function draw(): void {
-    const { held, cannot } = opening!;
+    const { form, cannot } = opening!;
     const changing = () => [
       ...part('cv-window-body').querySelectorAll<HTMLInputElement>('input, select, textarea'),
       ...foot().filter(press => press !== wayOut()),
     ];
     for (const control of changing()) control.disabled = false;
-    made.draw?.(held);
+    made.draw?.(form);
     for (const box of linesBoxes()) {
       const words = leftWords.get(wordsKey(box));
       if (words !== undefined && cannot === null && !box.readOnly) writeOn(box.id as ElementId, words);
@@ -277,7 +277,7 @@ export function pageWindow<Held>(made: WindowMade<Held>): PageWindow<Held> {
     focusOn(first ?? foot().findLast(press => !press.disabled && press.getClientRects().length > 0));
   };
 
-  function open(held: Held, cannot: string | null = null): void {
+  function open(form: Form, cannot: string | null = null): void {
     tell('menusClose');
     if (opening === null) {
       before = document.activeElement;
@@ -285,7 +285,7 @@ export function pageWindow<Held>(made: WindowMade<Held>): PageWindow<Held> {
       // The later of two stands over the other.
       document.body.append(frame());
     }
-    opening = { held, cannot, waits: false };
+    opening = { form, cannot, waits: false };
     astray = false;
     part('modal-card').ariaBusy = null;
     say(null);
@@ -310,13 +310,13 @@ export function pageWindow<Held>(made: WindowMade<Held>): PageWindow<Held> {
     if (written !== null) void aside.typingIn(written.book, written.sheet, written.cell, false);
     written = null;
     shown.splice(shown.indexOf(self), 1);
-    const held = document.activeElement === document.body || frame().contains(document.activeElement);
+    const form = document.activeElement === document.body || frame().contains(document.activeElement);
     frame().hidden = true;
     made.closed?.();
     // What the window refused is no longer asked for.
     if (made.noted && $('edit-note').dataset['tone'] === 'refused') note(null);
     freeTheRest();
-    if (!held) return;
+    if (!form) return;
     const goesBack = about === 'program' || state.sheetView === null;
     if (goesBack && before instanceof HTMLElement) before.focus();
     if (!goesBack || before?.id === 'grid' || document.activeElement === document.body) focusGrid();
@@ -383,7 +383,7 @@ export function pageWindow<Held>(made: WindowMade<Held>): PageWindow<Held> {
   }
 
   const self: Shown = { about, press, close, frame };
-  return { build, held: () => opening?.held ?? null, open, redraw, close, say, refuse, writeOn, once, change };
+  return { build, form: () => opening?.form ?? null, open, redraw, close, say, refuse, writeOn, once, change };
 }
 
 const closeAbout =
