@@ -69,7 +69,7 @@ export function filledSheet(made: MadeSheet): GridSheet {
       notes: [],
       threads: [],
       pivots: [],
-      holds: { colourRules: 0, controls: 0, objects: 0 },
+      undrawn: { colourRules: 0, controls: 0, objects: 0 },
       minorFont: null,
       chosen: { block: { top: 1, left: 1, bottom: 1, right: 1 }, active: { row: 1, col: 1 } },
       ...made.view,

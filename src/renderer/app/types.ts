@@ -155,7 +155,7 @@ export type PageState = {
     text: string;
     committing: boolean;
     /** The name last refused. */
-    refused?: string;
+    lastName?: string;
   } | null;
   /** The tab position whose menu or palette is open. */
   tabMenu: number | null;

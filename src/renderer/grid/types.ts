@@ -87,7 +87,7 @@ export type PointRequest = {
   readonly row?: number;
   readonly col?: number;
   /** With Ctrl it is one more, beside those before; with Shift the last one goes as far as here. */
-  readonly held?: 'ctrl' | 'shift' | undefined;
+  readonly withKey?: 'ctrl' | 'shift' | undefined;
 };
 
 type DragRequest = { readonly from: Area; readonly to: Area };
@@ -506,7 +506,7 @@ export type GridState = {
   thingDropped: Pick<ThingDrag, 'id' | 'now'> | null;
   fillTo: Area | null;
   /** The block being moved, which of its cells the pointer took hold of, and where in the window that was. */
-  moveFrom: { readonly block: Area; readonly held: Place; readonly x: number; readonly y: number } | null;
+  moveFrom: { readonly block: Area; readonly grip: Place; readonly x: number; readonly y: number } | null;
   moveTo: Area | null;
   /** The split's part last pressed in. */
   activePart: PanePart | null;

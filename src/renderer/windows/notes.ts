@@ -85,12 +85,12 @@ function isWritten(): boolean {
 }
 
 /** Words that Escape could not put on. */
-let refused = '';
+let leftOver = '';
 
 /** Escape ends the writing, as in Excel: the note has its words, and Undo takes them off. Refused, they hold nobody here. */
 async function leave(): Promise<void> {
-  if (!isWritten() || written() === refused) noter.close();
-  else refused = (await keep()) ? '' : written();
+  if (!isWritten() || written() === leftOver) noter.close();
+  else leftOver = (await keep()) ? '' : written();
 }
 
 async function remove(): Promise<void> {

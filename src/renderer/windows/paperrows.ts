@@ -267,7 +267,7 @@ function partBox(
 
 // --- What prints ---------------------------------------------------------------------------------------------------------------
 
-const HELD = 'What this sheet prints is set in a way this app does not change yet. It is kept as it is.';
+const UNCHANGEABLE = 'What this sheet prints is set in a way this app does not change yet. It is kept as it is.';
 
 function printingRows({ start, now }: PaperForm): readonly Node[] {
   const { page, options, titles } = now;
@@ -291,7 +291,7 @@ function printingRows({ start, now }: PaperForm): readonly Node[] {
   const boxes = [area, repeats('paper-rows', 'rows', '1:2'), repeats('paper-cols', 'cols', 'A:B')] as const;
   if (!start.printed) {
     for (const box of boxes) box.disabled = true;
-    area.title = HELD;
+    area.title = UNCHANGEABLE;
   }
   const notes = choice(
     'paper-notes',
@@ -322,7 +322,7 @@ function printingRows({ start, now }: PaperForm): readonly Node[] {
     field('Print only', boxes[0]),
     field('Rows on every page', boxes[1]),
     field('Columns on every page', boxes[2]),
-    ...(start.printed ? [] : [words(HELD)]),
+    ...(start.printed ? [] : [words(UNCHANGEABLE)]),
     tick('paper-gridlines', 'Cell lines', options.gridLines, ticked => {
       options.gridLines = ticked;
     }),

@@ -97,7 +97,7 @@ type PageWindow<Form> = {
 };
 
 type Shown = {
-  readonly frame: () => HTMLElement;
+  readonly root: () => HTMLElement;
   readonly about: WindowMade<never>['about'];
   readonly press: (event: KeyboardEvent) => void;
   readonly close: () => void;
@@ -113,7 +113,7 @@ const leftWords = new Map<string, string>();
 export const isWindowOpen = (): boolean => shown.length > 0;
 
 function freeTheRest(): void {
-  const top = shown.at(-1)?.frame();
+  const top = shown.at(-1)?.root();
   for (const part of document.querySelectorAll<HTMLElement>('body > .bar, body > main, body > .cv-window')) {
     part.inert = top !== undefined && part !== top;
   }
@@ -135,10 +135,10 @@ export function pageWindow<Form>(made: WindowMade<Form>): PageWindow<Form> {
   /** What had the keyboard before. */
   let before: Element | null = null;
 
-  const frame = (): HTMLElement => $(id);
-  const part = (cls: string): HTMLElement => frame().querySelector<HTMLElement>(`.${cls}`)!;
+  const root = (): HTMLElement => $(id);
+  const part = (cls: string): HTMLElement => root().querySelector<HTMLElement>(`.${cls}`)!;
   const foot = (): HTMLButtonElement[] => [...part('cv-window-foot').querySelectorAll('button')];
-  const wayOut = (): HTMLButtonElement => frame().querySelector<HTMLButtonElement>('.cv-window-close')!;
+  const wayOut = (): HTMLButtonElement => root().querySelector<HTMLButtonElement>('.cv-window-close')!;
 
   function build(): void {
     const { body, aside = [], close, main } = made.make();
@@ -283,7 +283,7 @@ export function pageWindow<Form>(made: WindowMade<Form>): PageWindow<Form> {
       before = document.activeElement;
       shown.push(self);
       // The later of two stands over the other.
-      document.body.append(frame());
+      document.body.append(root());
     }
     opening = { form, cannot, waits: false };
     astray = false;
@@ -295,13 +295,13 @@ export function pageWindow<Form>(made: WindowMade<Form>): PageWindow<Form> {
       line.hidden = cannot === null;
     } else if (cannot !== null) show(cannot, 'refused');
     draw();
-    frame().hidden = false;
+    root().hidden = false;
     freeTheRest();
     focusFirst();
   }
 
   function redraw(): void {
-    if (opening !== null && !keepingKeyboard(frame(), draw)) focusFirst();
+    if (opening !== null && !keepingKeyboard(root(), draw)) focusFirst();
   }
 
   function close(): void {
@@ -310,8 +310,8 @@ export function pageWindow<Form>(made: WindowMade<Form>): PageWindow<Form> {
     if (written !== null) void aside.typingIn(written.book, written.sheet, written.cell, false);
     written = null;
     shown.splice(shown.indexOf(self), 1);
-    const form = document.activeElement === document.body || frame().contains(document.activeElement);
-    frame().hidden = true;
+    const form = document.activeElement === document.body || root().contains(document.activeElement);
+    root().hidden = true;
     made.closed?.();
     // What the window refused is no longer asked for.
     if (made.noted && $('edit-note').dataset['tone'] === 'refused') note(null);
@@ -373,7 +373,7 @@ export function pageWindow<Form>(made: WindowMade<Form>): PageWindow<Form> {
     const isText = key.length === 1 && !own && !ctrlKey && !altKey;
     astray = isText && target === wayOut() && (astray || key !== ' ');
     if (key === 'Escape') (made.escape ?? close)();
-    else if (key === 'Tab' && !ctrlKey && !altKey) tabRound(frame(), shiftKey);
+    else if (key === 'Tab' && !ctrlKey && !altKey) tabRound(root(), shiftKey);
     else if (key === 'Enter' && isKept(event)) {
       const last = foot().at(-1)!;
       if (!last.hidden) last.click();
@@ -382,7 +382,7 @@ export function pageWindow<Form>(made: WindowMade<Form>): PageWindow<Form> {
     event.preventDefault();
   }
 
-  const self: Shown = { about, press, close, frame };
+  const self: Shown = { about, press, close, root };
   return { build, form: () => opening?.form ?? null, open, redraw, close, say, refuse, writeOn, once, change };
 }
 

@@ -38,7 +38,7 @@ async function viewOf(book: ShownBook, index: number) {
 }
 
 /** What the file keeps and this version does not draw, in one sentence; empty when there is nothing. */
-export function keptWords({ colourRules, controls }: SheetLayout['holds']): string {
+export function keptWords({ colourRules, controls }: SheetLayout['undrawn']): string {
   const kind = 'of a kind this version does not know';
   const phrases = [
     colourRules > 0 ? plural(colourRules, `colour rule ${kind}`, `colour rules ${kind}`) : '',
@@ -127,7 +127,7 @@ async function bringUp(
   say('sheet-message', '');
   $('grid').hidden = false;
   $('cellbar').hidden = false;
-  say('sheet-kept', keptWords(view.holds));
+  say('sheet-kept', keptWords(view.undrawn));
   // The same sheet shown anew leaves the person where they are by now.
   const stays = state.sheetView !== null && drawn?.book === book.bookId && drawn.id === state.sheetId;
   if (stays) rememberPlace();
