@@ -204,7 +204,7 @@ async function leaveCell(
   }
 }
 
-/** The same after nothing changed: the bar, which showed what was typed, shows the cell again. */
+/** Leaves the cell with nothing changed: the bar, which showed what was typed, shows the cell again. */
 async function leaveUnchanged(editing: Typing, dr = 0, dc = 0, within = false): Promise<void> {
   const told = state.selection;
   await leaveCell(editing, dr, dc, within);
