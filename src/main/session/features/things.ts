@@ -42,7 +42,7 @@ const NO_PLACE = refused('That is not a place on the sheet.');
 /** A sheet's lines as the grid draws them now; null where it cannot be laid out. */
 export type DrawnLines = {
   readonly edges: Edges;
-  /** The same as though every row showed, as high as it then is. */
+  /** Its lines as though every row showed, as high as it then is. */
   readonly opened: Edges;
   readonly hides: (row: number) => boolean;
   /** A thing's own size from a corner on, with the rows that the screen draws higher than the file says. */
