@@ -204,7 +204,7 @@ export function fileFormatsOn(rail: RailState, part: string): (row: number, col:
 /** A part's text in the frame, '' for one that a change took away. */
 export const base = (rail: RailState, part: string): string => baseOf(rail, part) ?? '';
 
-/** The same, null for a part that a change took away. */
+/** A part's text in the frame, null for one that a change took away. */
 export const baseOf = (rail: RailState, part: string): string | null => textAmong(rail, frame(rail).texts, part);
 
 function textAmong(rail: RailState, texts: PartTexts, part: string): string | null {
@@ -618,7 +618,7 @@ export const leftAsOpened = kept<readonly LeftCell[] | null>(rail => {
   return copies.length === 0 ? left : [...left, ...copies];
 });
 
-/** The same where rows and columns put them in these texts. */
+/** The cells whose answers cannot be worked out here, where rows and columns put them in these texts. */
 function leftIn(rail: RailState, texts: PartTexts): readonly StaleCell[] | null {
   const left = leftAsOpened(rail);
   if (left === null || texts === AS_OPENED) return left;

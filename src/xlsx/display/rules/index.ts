@@ -155,7 +155,7 @@ const isOpenFor = (look: RuleLook, { font, border, ...lower }: RuleLook): boolea
   ].some(([over, own]) => Object.keys(own!).some(name => !(name in over!)));
 
 /**
- * The same for the rules' own formats: where the same rules hold, cells have the very same look, and one to which a rule
+ * As `under`, for the rules' own formats: where the same rules hold, cells have the very same look, and one to which a rule
  * adds nothing stays as it is.
  */
 function laying(own: readonly RuleLook[]): (look: RuleLook, lower: RuleLook) => RuleLook {

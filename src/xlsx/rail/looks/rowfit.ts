@@ -295,7 +295,7 @@ type FittedRow =
   | (NonNullable<AutoRow['fit']> & { readonly descentOnly?: undefined })
   | { readonly descentOnly: true; readonly dyText: string | null };
 
-/** The same for the check of a saved workbook. */
+/** The rows that the standing changes fit, for the check of a saved workbook. */
 const fittedRows = (rail: RailState, part: string): ReadonlyMap<number, FittedRow> =>
   new Map(
     [...autoRows(rail, part)].flatMap(([row, { fit, descent }]): [number, FittedRow][] =>

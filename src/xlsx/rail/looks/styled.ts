@@ -51,7 +51,7 @@ type Formatted = {
   readonly styled: FormatsMade;
   /** The cells typed into that have stood for long, as they come out over these formats: made when asked for. */
   readonly typed: { ground: ReadonlyMap<EntryKey, ValueEntry>; cells: TypedGround };
-  /** The same for those typed into since. */
+  /** The cells typed into since, as they come out over these formats. */
   readonly typedSince: Map<ValueEntry, StyledCell>;
 };
 
