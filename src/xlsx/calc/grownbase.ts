@@ -26,7 +26,7 @@ import type {
   WorkedBase,
 } from './types.ts';
 
-/** Those whose cells hold something else now. */
+/** Bases whose cells hold something else now. */
 const outgrown = new WeakSet<WorkedBase>();
 
 export const isOutgrown = (base: WorkedBase): boolean => outgrown.has(base);

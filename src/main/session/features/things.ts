@@ -134,7 +134,7 @@ function atCell(
 
 type PictureFile = { readonly name?: string; readonly data?: string };
 
-/** Its bytes travel in the call, so that the journal brings it back when its file is gone. */
+/** A picture's bytes travel in the call, so that the journal brings it back when its file is gone. */
 const picture = (session: SessionState, key: SheetKey, cell: CellPlace, { name = '', data = '' }: PictureFile) =>
   atCell(session, key, cell, (from, lines) => {
     const { buffer, byteOffset, length } = Buffer.from(data, 'base64');

@@ -371,7 +371,7 @@ function arrowKey([dr, dc]: readonly [number, number], extend: boolean): void {
   else void commitEdit(dr, dc);
 }
 
-/** Else what is typed a page further on would be written behind this text. */
+/** The typing ends before the page is turned: else what is typed further on would be written behind this text. */
 async function turnPage(key: string): Promise<void> {
   if ((await commitEdit()) && gridFocused())
     $('grid').dispatchEvent(new KeyboardEvent('keydown', { key, bubbles: true }));

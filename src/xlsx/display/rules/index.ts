@@ -39,7 +39,7 @@ const MOST_READ = 20_000_000;
 /** The kinds that draw something of their own and need no format. */
 const DRAWN: ReadonlySet<string | null> = new Set(['colorScale', 'dataBar', 'iconSet']);
 
-/** Those that give every number of their range the same kind of mark, and leave nothing for a lower one of their kind. */
+/** The kinds that give every number of their range the same kind of mark, and leave nothing for a lower one of their kind. */
 const LEAVES_NOTHING: ReadonlySet<string | null> = new Set(['colorScale', 'dataBar']);
 
 /** Null for a sheet without rules. `read` is what `listRules` answered for the sheet, where that is known. */

@@ -179,7 +179,7 @@ export function entryBefore(entry: RailEntry, moved: MovedEntries): RailEntry {
   return under as RailEntry;
 }
 
-/** Without what lies under it, unless that is what the lines left there. */
+/** An entry without what lies under it, unless that is what the lines left there. */
 function aloneBefore(entry: RailEntry, moved: MovedEntries): RailEntry {
   const known = moved.before(entry);
   if (known) return known;

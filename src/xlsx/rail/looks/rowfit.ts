@@ -43,7 +43,7 @@ const HEIGHT_ATTRS: ReadonlySet<string> = new Set([
   'look',
 ]);
 
-/** Those of them that change it also where whole columns are given them: another font there leaves rows as high as they are. */
+/** What changes a row's height also where whole columns are given it: another font there leaves rows as high as they are. */
 const FITS_WHOLE: ReadonlySet<string> = new Set(['wrap', 'rotation', 'border']);
 
 /** The last row that anything stands on. */

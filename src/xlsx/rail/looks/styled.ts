@@ -55,7 +55,7 @@ type Formatted = {
   readonly typedSince: Map<ValueEntry, StyledCell>;
 };
 
-/** Its cells are known by their rows, too. */
+/** The formats with their cells known by rows, too. */
 type FormatsMade = Styled & { readonly cells: FormattedCells };
 
 /** What a cell of a sheet that came to a look has in common with all others that did. */
@@ -68,7 +68,7 @@ const lastFormatted = kept((): { last: readonly Formatted[] } => ({ last: [] }))
 
 type FormattedFor = Pick<Formatted, 'summaries' | 'entries'> & Pick<Frame, 'texts'>;
 
-/** Those that a new look lies over, as it mostly does over all the others: these are not laid again. */
+/** The formats that a new look lies over, as it mostly does over all the others: these are not laid again. */
 const laidBefore = (made: readonly Formatted[], { texts, summaries, entries }: FormattedFor): Formatted | undefined =>
   made
     .filter(one => one.texts.deref() === texts && one.summaries === summaries)

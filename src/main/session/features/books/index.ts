@@ -50,13 +50,13 @@ const ON_BLOCKS: ReadonlyMap<string, Tool> = new Map(
   }),
 );
 
-/** Of these, those that work on one column: of a whole list that is the chosen cell's own. */
+/** Tools that work on one column: of a whole list that is the chosen cell's own. */
 const ON_COLUMNS: ReadonlySet<Tool> = new Set([vat, match, text, lookup, rank, repeats]);
 
-/** Those that work on the last column of a block, with names to its left: of a whole list, on the chosen cell's own. */
+/** Tools that work on the last column of a block, with names to its left: of a whole list, on the chosen cell's own. */
 const ON_LAST: ReadonlySet<Tool> = new Set([cases, dcf]);
 
-/** Those that write at the chosen cell. */
+/** Tools that write at the chosen cell. */
 const AT_CELL: ReadonlyMap<string, Tool> = new Map(Object.entries({ depreciation, loan, breakeven }));
 
 type Worked = {
