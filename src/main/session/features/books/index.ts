@@ -26,7 +26,7 @@ import { sought } from './seek.ts';
 /** Most tools write a formula in each row; those of a rank even read the whole column. */
 const MOST_ROWS = 10_000;
 
-/** For those that write a table beside the list, however long that is: with a row of headings. */
+/** The rows for tools that write a table beside the list, however long that is: with a row of headings. */
 const MOST_SUMMED = 100_001;
 const SUMMED: ReadonlySet<string> = new Set(['groups', 'figures']);
 
