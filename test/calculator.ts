@@ -38,7 +38,7 @@ export function madeCalc(
   return buildCalc(book, optionsOver(book, options.calc), renamed);
 }
 
-/** The same with the calculator's own state, for tests of its modules. */
+/** The calculator's own state over made sheets, for tests of its modules. */
 export function madeState(sheets: MadeSheets, options: CalculatorOptions = {}): CalcState {
   const book = madeBook(sheets, options);
   return stateOver(book, optionsOver(book, options.calc));

@@ -423,7 +423,7 @@ export function createDialogs(window: () => DesktopWindow | null, queue: Queue, 
     return null;
   }
 
-  /** The same for several kinds of file; the extension of the answer says which is meant. */
+  /** The path to write to, where its extension says which of several kinds of file is meant. */
   async function askWhereAs({
     title,
     buttonLabel,

@@ -147,7 +147,7 @@ function moveBlock(session: SessionState, taken: Taken, key: SheetKey, top: numb
   return moved.ok ? withGrowth(session, key, moved.area, done(session, moved.made)) : moved;
 }
 
-/** The same on the rail alone. */
+/** Moves the block on the rail alone, with the things that lie in it. */
 export function moveCells(
   session: SessionState,
   { key: from, area: block, whole }: Taken,

@@ -25,7 +25,7 @@ export function piecesOf(session: SessionState, key: SheetKey, area: Area): read
   return hides ? railOf(session).shownPieces(key, area) : [area];
 }
 
-/** The same of a block that is only read: one out of sight is read whole. */
+/** The pieces of a block that show, for who only reads them: one out of sight is read whole. */
 export function piecesRead(session: SessionState, key: SheetKey, area: Area): readonly Area[] {
   const pieces = piecesOf(session, key, area);
   return pieces.length === 0 ? [area] : pieces;

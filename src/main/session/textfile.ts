@@ -173,7 +173,7 @@ const STEPS_EACH = 1000;
 
 const KNOWN: ReadonlySet<string> = new Set(FUNCTION_HELP.map(({ name }) => name));
 
-/** It calls what this app does not work out, as far as its letters tell. */
+/** Whether a formula calls what this app does not work out, as far as its letters tell. */
 const isDoubtful = (text: string): boolean =>
   (text.match(/[A-Za-z][\w.]*(?=\()/g) ?? []).some(name => !KNOWN.has(name.toUpperCase()));
 

@@ -178,7 +178,7 @@ export function blockCells(prep: PreparedView, index: number, area: Area): Map<s
   return found;
 }
 
-/** The same for a column of very many rows, by row. */
+/** The cells of a column of very many rows, by row, as their own formats draw them. */
 export function drawnColumn(prep: PreparedView, index: number, column: Area): Map<number, BlockCell> {
   const found = new Map<number, BlockCell>();
   eachDrawn(prep, index, column, ({ row }, cell) => found.set(row, cell));
@@ -312,7 +312,7 @@ const BLANK: Pick<BlockCell, 'value' | 'shown' | 'date'> = { value: { kind: 'bla
 /** The rows asked of the colour rules at once: they look at so many cells for one screen, and leave the rest plain. */
 const RULED_ROWS = 200;
 
-/** The same in the colours that show: a colour rule paints over a cell's own. */
+/** The cells of a block in the colours that show: a colour rule paints over a cell's own. */
 export function paintedCells(prep: PreparedView, index: number, area: Area): ReadonlyMap<string, BlockCell> {
   const found = blockCells(prep, index, area);
   const rules = rulesOf(prep, index);

@@ -46,7 +46,7 @@ export function draggedBox(box: Box, handle: ThingHandle | null, dx: number, dy:
   return { left, top, width: right - left, height: bottom - top };
 }
 
-/** The same by a corner, the thing as wide for its height as before. */
+/** Where a drag by a corner has taken a thing that stays as wide for its height as before. */
 export function scaledBox(box: Box, handle: ThingHandle, dx: number, dy: number): Box {
   const { left, top, width, height } = box;
   const [toLeft, toTop] = [handle.includes('w'), handle.includes('n')];

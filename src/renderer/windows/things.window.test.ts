@@ -45,7 +45,7 @@ async function drag(from: Box, dx: number, dy: number, form?: () => Promise<void
   await mouse('up', 1);
 }
 
-/** It comes to lie there, and stays once the change has been answered. */
+/** The thing comes to lie there, and stays once the change has been answered. */
 async function lies(there: Box, words: string): Promise<void> {
   for (let looks = 0; looks < 50 && !isDeepStrictEqual(await boxOf(THING), there); looks++) await pause(100);
   await pause(300);

@@ -211,7 +211,7 @@ export class CellGrid<T> {
     return this.eachUnder<T, R>(undefined, area, visit);
   }
 
-  /** The same with another grid laid over this one: where it holds a cell, that one is visited instead. */
+  /** As `each`, with another grid laid over this one: where it holds a cell, that one is visited instead. */
   eachUnder<O, R>(
     over: CellGrid<O> | undefined,
     area: Area,
@@ -295,7 +295,7 @@ export class SheetGrids<T> {
   #last: CellGrid<T> | undefined = undefined;
   /** What stood where something was put in, while that is to be put back. */
   #before: Before<T>[] | null = null;
-  /** The same of what was being remembered around that. */
+  /** What was being remembered as that began, the latest last. */
   readonly #around: (Before<T>[] | null)[] = [];
 
   get empty(): boolean {

@@ -26,7 +26,7 @@ import type {
   WorkedGround,
 } from './types.ts';
 
-/** Those whose cells hold something else now. */
+/** Grounds whose cells hold something else now. */
 const outgrown = new WeakSet<WorkedGround>();
 
 export const isOutgrown = (ground: WorkedGround): boolean => outgrown.has(ground);

@@ -142,7 +142,7 @@ export function putRow(
   );
 }
 
-/** The same for some cells that have been read. */
+/** Puts in the values of some cells that have been read. */
 export function putValues(
   { values, rich }: Pick<CalcSheet, 'values' | 'rich'>,
   cells: readonly CellRecord[],

@@ -278,7 +278,7 @@ const functionProblem = (state: CalcState, { sheet }: CalcFormula, tree: Formula
       : callProblem(state, sheet, node),
   );
 
-/** The same of a formula that stands in no cell, by what Excel alone would not take. */
+/** What is wrong with the first call that Excel would not take, in a formula that stands in no cell. */
 export const callsProblem = (state: CalcState, sheet: SheetKey, tree: FormulaNode): string | null =>
   firstProblem(tree, node => callProblem(state, sheet, node));
 

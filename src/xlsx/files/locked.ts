@@ -230,7 +230,7 @@ const DATA_SPACES: CompoundNode = {
 /** The package inside a locked workbook. */
 export const unlock = (bytes: Uint8Array, password: string): LockResult => done(unlocking(bytes, password));
 
-/** The same in steps. What needs no hashing is checked first: the hashing is the slow part. */
+/** Unlocks in steps. What needs no hashing is checked first: the hashing is the slow part. */
 export function* unlocking(bytes: Uint8Array, password: string): Generator<void, LockResult> {
   if (typeof password !== 'string' || password === '') return notUnlocked('wrongPassword');
   if (bytes.length > MOST_BYTES) return notUnlocked('tooBig');

@@ -49,7 +49,7 @@ export type SheetFormulas = {
   readonly unplaced: boolean;
 };
 
-/** The same with their places in the part. */
+/** A sheet's formulas with their places in the part. */
 export type PartFormulas = Omit<SheetFormulas, 'formulas'> & { readonly formulas: readonly FormulaInPart[] };
 
 /** A comment may hold what looks like a formula. Blanks take its place, so that all else stands where it did. */
@@ -251,7 +251,7 @@ class Readings {
   readonly #areas = new Map<TableRecord, Map<string, Area | null | 'its rows'>>();
   /** By name and the sheet it is used on; a name reads the same for every formula there. */
   readonly #known = new Map<DefinedName, Map<number, Reads>>();
-  /** The same of references alone, by sheet: filled down, they only move. */
+  /** What references alone read, by sheet: filled down, they only move. */
   readonly #filled = new Map<number, FilledDown<readonly SheetsRef[]>>();
   /** By sheet and text: what a formula reads from whatever cell of its sheet. */
   readonly #anywhere = new Map<number, Recent<Reads & { readonly ofRow: readonly RowBlock[] }>>();
@@ -370,7 +370,7 @@ class Readings {
     return reads;
   }
 
-  /** The same for every formula, but where the formula's own rows count. */
+  /** What a table's reference names, kept for every formula but where the formula's own rows count. */
   #ofTable(table: TableRecord, spec: string, at: Expansion): Area | null {
     let known = this.#areas.get(table);
     if (known === undefined) {

@@ -610,7 +610,7 @@ export type FormulaRecord = {
   readonly attrs: ReadonlyMap<string, string> | null;
 };
 
-/** The same with where its text lies in the part; both places are the tag's end for an element without any. */
+/** A formula with where its text lies in the part; both places are the tag's end for an element without any. */
 export type FormulaInPart = FormulaRecord & { readonly from: number; readonly to: number };
 
 /** A formula that reads; `ref` is empty and row and column are 0 where only its sheet is known. */

@@ -100,7 +100,7 @@ export function wordsAsNumber(s: string): number | null {
   return s.includes('.') ? null : pointedNumber(s.replace(decimal, '.'));
 }
 
-/** The same with a point whatever the computer's settings. */
+/** The number a text is with a point, whatever the computer's settings; null for none. */
 export function pointedNumber(s: string): number | null {
   const words = s.trim();
   return NUMBER.test(words) ? Number(words.replace(/[dD]/, 'e')) : null;

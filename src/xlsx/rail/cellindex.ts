@@ -72,7 +72,7 @@ class CellNumbers {
     return true;
   }
 
-  /** The same, to be added to. */
+  /** A copy to be added to. */
   copy(): CellNumbers {
     const { length, cols, formats, marks } = this;
     return Object.assign(new CellNumbers(), { length, cols, formats, marks });
@@ -117,7 +117,7 @@ function marksOf(rail: RailState, text: string, cell: CellRecord): number {
   );
 }
 
-/** The same of a cell read without a record. */
+/** The marks of a cell read without a record. */
 function plainMarks({ runs }: SharedStrings, source: string, cell: PlainCell): number {
   const { type, formula, marked, from, to } = cell;
   const isText = type === 's' || type === 'str' || type === 'inlineStr';

@@ -252,7 +252,7 @@ const factsOfText: (rail: RailState, part: string) => SheetFacts = keptFor((rail
   };
 });
 
-/** The same with the sheet's lock as it now stands. */
+/** What a sheet's text says of itself, with the sheet's lock as it now stands. */
 export function sheetFacts(rail: RailState, part: string): SheetFacts {
   const facts = factsOfText(rail, part);
   const lock = rail.ask.lockOfPart(rail, part);

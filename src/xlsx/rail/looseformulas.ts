@@ -122,8 +122,8 @@ function sparklinesRead(rail: RailState, part: string): readonly string[] {
 }
 
 /**
- * Those of rules for colours and on what may be typed, and of sparklines, each with its sheet and that one's name. `own` says
- * what the rules of a sheet read where that is not for all of their cells; null where it is.
+ * The formulas of colour rules, entry rules and sparklines, each with its sheet and that one's name. `own` says what the
+ * rules of a sheet read where that is not for all of their cells; null where it is.
  */
 export function ruleFormulas(
   rail: RailState,

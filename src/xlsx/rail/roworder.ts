@@ -16,7 +16,7 @@ const MOVED: ReadonlySet<LedEntry['how']> = new Set(['sort', 'repeats']);
 const OF_ROWS: ReadonlySet<RailKind> = new Set(['value', 'clear', 'note', 'thread', 'link']);
 const WENT: ReadonlySet<RailKind> = new Set([...OF_ROWS, 'format']);
 
-/** Also where it says the file's own again, which another record had there. */
+/** Whether an entry of these kinds meets a block, also as one that says the file's own again. */
 const lies = (
   entry: RailEntry,
   kinds: ReadonlySet<RailKind>,

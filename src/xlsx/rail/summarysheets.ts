@@ -37,7 +37,7 @@ export const summariesMade = kept<readonly SummaryMade[]>(rail =>
   standing(rail, 'summary').filter((entry): entry is SummaryMade => entry.origin.kind === 'made'),
 );
 
-/** Their sheets begin with formats whose numbers hang on which of them stand. */
+/** Sheets with a table made here begin with formats whose numbers hang on which of them stand. */
 export const summarySheets = (rail: RailState): readonly SheetKey[] => summariesMade(rail).map(({ sheet }) => sheet);
 
 /** The table that a sheet's part was made for. */

@@ -90,7 +90,7 @@ function dayWith(rail: RailState, { id }: RailEntry): EntryOf<'day'> | null {
   return day?.group === id ? day : null;
 }
 
-/** It goes with the change, unless others were worked out on it since: then it is theirs. */
+/** The day goes with the change it came with, unless others were worked out on it since: then it is theirs. */
 function takeBackDay(rail: RailState, entry: RailEntry): void {
   const day = dayWith(rail, entry);
   if (day === null) return;

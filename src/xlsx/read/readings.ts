@@ -9,7 +9,7 @@ type PartState = ChangedPart | boolean;
 
 const stateOf = (pkg: PackageView, part: string): PartState => pkg.changes?.().get(part) ?? pkg.has(part);
 
-/** The same held in a way that lets the change go: one that is gone is none of those that stand. */
+/** How a part stood, held in a way that lets the change go: one that is gone is none of those that stand. */
 type WeakState = WeakRef<ChangedPart> | boolean;
 
 const weakState = (state: PartState): WeakState => (typeof state === 'boolean' ? state : new WeakRef(state));

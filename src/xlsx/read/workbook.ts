@@ -295,7 +295,7 @@ export function relatedPart(pkg: PartSource, rels: Relationships, typeEnd: strin
 /** An entry's declared content type: its own, else its extension's, else null. */
 const contentTypeOf = (pkg: PartSource, entry: string): string | null => contentTypesOf(pkg)(entry);
 
-/** The same for many entries, the declarations read once. */
+/** What tells entries' declared content types, the declarations read once. */
 export function contentTypesOf(pkg: PartSource): (entry: string) => string | null {
   const text = partText(pkg, CONTENT_TYPES);
   const overrides = firstBy(text, 'Override', 'PartName');

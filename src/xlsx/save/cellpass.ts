@@ -200,7 +200,7 @@ const inside = ({ row, col }: { readonly row: number; readonly col: number }, ar
 const isEmpty = (cell: CellReading): boolean =>
   !cell.twice && cell.v === null && cell.f === null && cell.text === null && cell.t === 'n';
 
-/** It says nothing of itself but where it stands. */
+/** The cell says nothing of itself but where it stands. */
 const isBare = (cell: CellReading, ref: string): boolean => cell.rest === JSON.stringify([['r', ref]]);
 
 /** One cell before and after, and how it has to look where a change says so. */

@@ -269,7 +269,7 @@ const INDENT = 3;
 type TextWidths = {
   /** A column fitted to a text, in device pixels. */
   readonly px: (text: string, bold: boolean) => number;
-  /** The same for a total as General shows it. */
+  /** A column fitted to a total as General shows it. */
   readonly totalPx?: (total: number, bold: boolean) => number;
   /** The digit that widths are counted in, in device pixels. */
   readonly digit: number;

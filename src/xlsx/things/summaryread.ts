@@ -33,7 +33,7 @@ const bareTable = (text: string): string =>
     .replace(/(<pivotField\b[^>]*?) numFmtId="\d+"/g, '$1')
     .replace(/(<location) ref="[^"]*"/, '$1');
 
-/** The same of two caches, with who refreshed them and when. */
+/** A cache without what differs between two of the same definition, and without who refreshed it and when. */
 const bareCache = (text: string): string =>
   text
     .replace(/<sharedItems\b[^>]*\/>|<sharedItems\b.*?<\/sharedItems>/gs, '')

@@ -264,7 +264,7 @@ function numbered(text: string): Numbered | null {
     : { before: text.slice(0, start), digits: text.slice(start, end), after: text.slice(end) };
 }
 
-/** The same for texts with the same words round their numbers. */
+/** Texts with the same words round their numbers; null for any others. */
 function alike(texts: readonly string[]): readonly Numbered[] | null {
   const found = texts.map(numbered);
   const first = found[0] ?? null;

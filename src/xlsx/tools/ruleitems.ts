@@ -36,7 +36,7 @@ const PRIORITY = /(<[\w:]*cfRule\b[^>]*?\spriority=)(["'])\d+\2/g;
 /** What it says, wherever it stands among the others. */
 export const sansPriority = (item: string): string => item.replace(PRIORITY, '$1$2$2');
 
-/** The same for a sheet that has others, which come first. The extension's finer settings stay with the sheet it is from. */
+/** A rule for a sheet that has others, which come first. The extension's finer settings stay with the sheet it is from. */
 export function newItem(item: string, others: readonly string[]): string {
   let last = 0;
   for (const other of others) {
@@ -60,7 +60,7 @@ export function withColours(around: string, items: readonly string[]): string {
   return withLaterItems(text, 'conditionalFormatting', items.filter(isLater));
 }
 
-/** The same of the rules that the extension keeps. Excel writes no empty list, so an extension left empty goes. */
+/** The sheet with these rules in its extension. Excel writes no empty list, so an extension left empty goes. */
 export function withLaterItems(around: string, local: ItemName, items: readonly string[]): string {
   const lists = topLevel(around).find(one => one.local === 'extLst');
   if (!lists) {

@@ -19,7 +19,7 @@ export type ShortenedFields = {
 };
 
 /**
- * They are known by their column and the number that a cell has of them: rows that were sorted have theirs elsewhere. Where
+ * Shortened fields are known by their column and the number that a cell has of them: sorted rows have theirs elsewhere. Where
  * a number is written in several ways, each counts as the first.
  */
 export function fieldsShortened(

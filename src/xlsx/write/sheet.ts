@@ -171,8 +171,8 @@ function withTable(text: string, scan: ScannedSheet): Pick<WrittenRows, 'text' |
 }
 
 /**
- * The same as the spans that change, for a caller that hands a part on as its opened text and its splices. Where rows were
- * written ahead, the edits go over them, and `text` and `scan` are theirs.
+ * The spans that change, for a caller that hands a part on as its opened text and its splices. Where rows were written
+ * ahead, the edits go over them, and `text` and `scan` are theirs.
  */
 export function sheetSplices(
   text: string,
@@ -529,7 +529,7 @@ function changedRow(
   const cellAt = finder(cells, edits.length);
   const inRow: Splice[] = [];
   const columns: Place[] = [];
-  /** The same with the cells that hold nothing and are used. */
+  /** The places of `columns`, and of cells that hold nothing and are used. */
   const reach: Place[] = [];
   let gone = 0;
   let next = 0;

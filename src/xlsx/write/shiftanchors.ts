@@ -128,7 +128,7 @@ function cornerIn(text: string, local: string, start: number, end: number): Corn
   return row && col && { row, col, rowOff: piece('rowOff')?.value ?? 0, colOff: piece('colOff')?.value ?? 0 };
 }
 
-/** The same along the axis of a change. */
+/** Where a thing is held along the axis of a change. */
 export function thingLines({ from, to, editAs }: Anchored, axis: LineChange['axis']): ThingLines {
   return {
     first: from[axis].value + 1,

@@ -97,7 +97,7 @@ export function anchoredItem(text: string, tag: TagRecord): AnchoredItem | null 
 }
 
 /**
- * The same of one that holds nothing but rules and their formulas, which is nearly every one: there may be tens of
+ * The end and formulas of an item that holds nothing else than rules, which is nearly every one: there may be tens of
  * thousands. Null for any other.
  */
 function plainItem(text: string, tag: TagRecord): Pick<AnchoredItem, 'end' | 'formulas'> | null {

@@ -42,7 +42,7 @@ const NO_PLACE = refused('That is not a place on the sheet.');
 /** A sheet's lines as the grid draws them now; null where it cannot be laid out. */
 export type DrawnLines = {
   readonly edges: Edges;
-  /** The same as though every row showed, as high as it then is. */
+  /** Its lines as though every row showed, as high as it then is. */
   readonly opened: Edges;
   readonly hides: (row: number) => boolean;
   /** A thing's own size from a corner on, with the rows that the screen draws higher than the file says. */
@@ -134,7 +134,7 @@ function atCell(
 
 type PictureFile = { readonly name?: string; readonly data?: string };
 
-/** Its bytes travel in the call, so that the journal brings it back when its file is gone. */
+/** A picture's bytes travel in the call, so that the journal brings it back when its file is gone. */
 const picture = (session: SessionState, key: SheetKey, cell: CellPlace, { name = '', data = '' }: PictureFile) =>
   atCell(session, key, cell, (from, lines) => {
     const { buffer, byteOffset, length } = Buffer.from(data, 'base64');

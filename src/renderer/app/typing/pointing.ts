@@ -63,7 +63,7 @@ const kindOf = ({ whole }: PointedBlock): Spot['on'] => (whole === 'cols' ? 'col
 /** Where the cells in a box of a menu begin, and that box. */
 let boxFrom: (Spot & { readonly box: HTMLInputElement }) | null = null;
 
-/** The same for a box that takes cells: they take the place of what it holds. */
+/** A box of a menu that takes cells gets those pointed at, in place of what it holds. */
 function pointedInBox({ phase, on, row = 0, col = 0, withKey }: PointRequest): boolean {
   const box = cellsBoxNow();
   const name = state.sheetId === state.menuSheet ? null : state.book?.sheets[state.sheet ?? -1]?.name;

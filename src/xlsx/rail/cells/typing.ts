@@ -398,7 +398,7 @@ export const formulaContext = kept<FormulaContext>(rail => {
   return { sheets, names, tables };
 });
 
-/** The same for a formula that goes into a cell. */
+/** As `formulaContext`, for a formula that goes into a cell. */
 const cellContext = (rail: RailState, sheet: SheetKey, row: number, col: number): FormulaContext => ({
   ...formulaContext(rail),
   cell: { sheet, row, col },

@@ -56,7 +56,7 @@ export function carriedProblem(rail: RailState, sheet: SheetKey, block: Area): s
   return standingProblem(rail, sheet, block, sheet);
 }
 
-/** The same of links, notes and conversations alone, which may go to another sheet. */
+/** Why a block's links, notes and conversations cannot go with it, also to another sheet, or null. */
 function standingProblem(rail: RailState, sheet: SheetKey, block: Area, target: SheetKey): string | null {
   const inBlock = (cell: CellPlace): boolean => inArea(cell, block);
   const links = linksOn(rail, sheet).filter(({ area, ref }) =>
@@ -157,7 +157,7 @@ export function carry(rail: RailState, sheet: SheetKey, went: LinesWent, group: 
   carryNotes(rail, { source: sheet, target: sheet, at }, group);
 }
 
-/** The same for a block that was cut, and what stands on its cells. */
+/** Takes what stands on the cells of a cut block along, as members of the change that an id leads. */
 export function carryBlock(rail: RailState, { source, target, from, landed }: BlockWent, group: number): void {
   const [down, across] = [landed.top - from.top, landed.left - from.left];
   const links = linksOn(rail, source).flatMap(({ area, target: to, location, tooltip, display }) =>

@@ -36,7 +36,7 @@ const fileColours: (rail: RailState, part: string) => readonly string[] = keptFo
   return colourItems(text, afterCells(text, scanOf(rail, part).rows.at(-1)?.end));
 });
 
-/** The same of its rules for colours, each as its own markup. */
+/** A sheet's rules for colours as they stand, each as its own markup. */
 export const coloursNow = (rail: RailState, part: string): readonly string[] =>
   entryAt(rail, 'rules', `ru:${part}`)?.colours ?? fileColours(rail, part);
 

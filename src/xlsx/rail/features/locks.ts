@@ -192,7 +192,7 @@ function lockProblem(rail: RailState, sheet: SheetKey): string | null {
     : null;
 }
 
-/** The same for the lock on the workbook's tabs. */
+/** Why the lock on the workbook's tabs cannot be changed, or null. */
 function bookLockProblem(rail: RailState): string | null {
   const readOnly = readOnlyProblem(rail);
   if (readOnly) return readOnly;

@@ -75,7 +75,7 @@ export const notesOfFile: (rail: RailState, part: string) => FileNotes = keptFor
   return { ...parts, list: all.filter(note => !kept(note)), placeholders: all.filter(kept).map(({ ref }) => ref) };
 });
 
-/** The same by their cells. */
+/** The file's notes by their cells. */
 export const fileNotes: (rail: RailState, part: string) => ReadonlyMap<string, NoteNow> = keptFor(
   (rail, part) => new Map(notesOfFile(rail, part).list.map(note => [note.ref, note])),
 );

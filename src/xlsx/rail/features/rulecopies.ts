@@ -27,7 +27,7 @@ type Sort<Rule> = {
   readonly over: (rule: Rule, areas: readonly Area[]) => Rule;
   /** Whether it says the same at every cell, which one that reads cells beside its own does not. */
   readonly isFixed: (rule: Rule) => boolean;
-  /** The same for another sheet, whose rules are these; null for one that cannot go there. */
+  /** The rule as it goes to another sheet, whose rules are these; null for one that cannot go there. */
   readonly elsewhere: (rule: Rule, there: readonly Rule[]) => Rule | null;
   readonly isAlike: (one: Rule, other: Rule) => boolean;
 };

@@ -169,7 +169,7 @@ export function sizeProblem(
     : null;
 }
 
-/** Its columns fitted to what they hold, in the font of the workbook's first cell format. */
+/** A table's columns fitted to what they hold, in the font of the workbook's first cell format. */
 function fitted(rail: RailState, laid: SummaryTable): ReturnType<typeof widthsOf> {
   const { dpr } = rail;
   const { font } = heightLookOf(rail, { base: 0 });

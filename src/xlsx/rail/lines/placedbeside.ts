@@ -573,7 +573,7 @@ export const paper: Placed<PaperEntry> = {
   copied: onCopy,
 };
 
-/** It stands in place of the file's own, so it stays with nothing in it when the last of it goes. */
+/** What is set of a page stands in place of the file's own, so it stays with nothing in it when the last of it goes. */
 function paperAfter(entry: PaperEntry, change: LineChange): PaperEntry {
   switch (entry.aspect) {
     case 'area': {

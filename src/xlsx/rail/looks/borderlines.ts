@@ -61,7 +61,7 @@ const isOnSheet = ({ top, left, bottom, right }: Area): boolean =>
 
 // ---- A border in pieces ---------------------------------------------------------------------------------------------------------
 
-/** Its first line, its last, and those between them. */
+/** The first line of a stretch, its last, and those between them. */
 function parts(first: number, last: number): readonly (readonly [number, number])[] {
   if (first === last) return [[first, last]];
   const ends = [[first, first] as const, [last, last] as const] as const;

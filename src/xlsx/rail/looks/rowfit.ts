@@ -43,7 +43,7 @@ const HEIGHT_ATTRS: ReadonlySet<string> = new Set([
   'look',
 ]);
 
-/** Those of them that change it also where whole columns are given them: another font there leaves rows as high as they are. */
+/** What changes a row's height also where whole columns are given it: another font there leaves rows as high as they are. */
 const FITS_WHOLE: ReadonlySet<string> = new Set(['wrap', 'rotation', 'border']);
 
 /** The last row that anything stands on. */
@@ -295,7 +295,7 @@ type FittedRow =
   | (NonNullable<AutoRow['fit']> & { readonly descentOnly?: undefined })
   | { readonly descentOnly: true; readonly dyText: string | null };
 
-/** The same for the check of a saved workbook. */
+/** The rows that the standing changes fit, for the check of a saved workbook. */
 const fittedRows = (rail: RailState, part: string): ReadonlyMap<number, FittedRow> =>
   new Map(
     [...autoRows(rail, part)].flatMap(([row, { fit, descent }]): [number, FittedRow][] =>

@@ -167,7 +167,7 @@ export type CellsHere = {
   readonly formula: (cell: SheetCell, formula: FormulaText) => WrittenValue;
 };
 
-/** Those that were not typed over since, as they look. */
+/** The cells that were not typed over since, as they look. */
 export function* standingOf(typed: TypedCells, below: Iterable<ValueEntry>): Generator<StyledCell> {
   for (const entry of notTypedOver(typed, below)) yield typed.lower.made(entry);
 }
@@ -442,7 +442,7 @@ function isSettled({ below: { plain, left } }: CellsHere, key: PlaceKey): boolea
   return left?.[at] === 1 && plain.keyAt(at) === key;
 }
 
-/** Those among which formulas are. */
+/** The values among which formulas are. */
 function* answering({ plain, places: [from, to], left, others }: ValuesOn): Generator<ValueEntry> {
   const { formulas } = plain;
   for (let at = firstNot(formulas.length, at => formulas[at]! < from); formulas[at]! < to; at++) {

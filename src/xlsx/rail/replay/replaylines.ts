@@ -125,7 +125,7 @@ function attributesFor(
 /** By the rows, which belong to one scan. */
 const sizesMade = new WeakMap<ReadonlyMap<number, RowState>, ReadonlyMap<number, RowAttributes>>();
 
-/** Those of the rows that the entries size, hide or group: the very same map while one types, however many they are. */
+/** What is said of the rows that entries size, hide or group: the very same map while one types, however many they are. */
 function sizedRows(rail: RailState, part: string): ReadonlyMap<number, RowAttributes> {
   const rows = rail.ask.rowsNow(rail, part);
   const known = sizesMade.get(rows);

@@ -195,7 +195,7 @@ export type Questions = {
   /** The code of a number format made here. */
   codeMadeFor(rail: RailState, id: number): string | null;
   clearedNow(rail: RailState): ReadonlyMap<PlaceKey, ClearedCell>;
-  /** The same with the cells typed into since: the very same map until a block is emptied or given back. */
+  /** Every cell that a clear empties, typed into since or not: the very same map until a block is emptied or given back. */
   emptied(rail: RailState): ReadonlyMap<PlaceKey, ClearedCell>;
   mergesNow(rail: RailState, part: string): readonly Area[];
   /** The cell is marked locked, which counts only on a locked sheet. */

@@ -134,7 +134,7 @@ export type FrameSource = {
 /** The opened parts as the standing row and column changes leave them. */
 export type Frame = {
   readonly texts: PartTexts;
-  /** The same with the standing changes of names; the very same map when there are none. */
+  /** The texts with the standing changes of names; the very same map when there are none. */
   readonly calcTexts: PartTexts;
   readonly steps: readonly FrameStep[];
   /** Null with nothing shifted. */
@@ -187,7 +187,7 @@ export type SheetPlan = {
   readonly unselect: ReadonlySet<string>;
 };
 
-/** The same members as the writer's `ReplayLines`, open to the steps that fill them. */
+/** The members of the writer's `ReplayLines`, open to the steps that fill them. */
 export type LinesDraft = {
   readonly cols: Map<number, number>;
   readonly rows: Map<number, number>;

@@ -84,7 +84,7 @@ export const isOneColumn = ({ area }: Job): boolean => area.left === area.right;
 
 // ---- Figures that a person gave -------------------------------------------------------------------------------------------
 
-/** Those that are asked for in per cent, where the sign changes nothing. */
+/** Figures that are asked for in per cent, where the sign changes nothing. */
 const IN_PERCENT: ReadonlySet<keyof ToolFigures> = new Set(['rate', 'worst', 'best']);
 
 /** A figure asked for; not a number where none was given, which no test lets through. */
