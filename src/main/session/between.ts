@@ -20,7 +20,7 @@ function moveBetween(session: SessionState, key: SheetKey, lines: Area, to: Area
     return refused('With Shift whole rows or columns go in between others: choose those, or drag without Shift.');
   }
   const rail = railOf(session);
-  const before = rail.copyOfEntries();
+  const before = rail.copy();
   let stands = false;
   try {
     const answer = moveInSteps(session, key, whole, lines, to);

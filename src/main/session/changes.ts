@@ -60,7 +60,7 @@ export function changes(session: SessionState): readonly ChangeRecord[] {
   const { rail, savedIds, prep } = session;
   if (rail === null) return [];
   const by = [rail.state.others, savedIds, prep.book.sheets];
-  const entries = rail.copyOfEntries();
+  const entries = rail.copy();
   const last = told.get(session);
   const isAlike = last?.by.every((one, at) => one === by[at]) === true;
   const list = isAlike

@@ -28,7 +28,7 @@ const allNow = ({ rail }: SessionState): EntriesThen => (rail ? allStanding(rail
 
 /** What stands now, to be compared with later. */
 export const standingNow = (session: SessionState): Standing => ({
-  entries: session.rail?.copyOfEntries() ?? NONE,
+  entries: session.rail?.copy() ?? NONE,
   cells: cellsStanding(session),
   sheets: sheetsText(session),
   asOpened: asOpened(session),

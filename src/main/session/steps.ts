@@ -76,7 +76,7 @@ export function done<Extra extends object>(
   const { statesBeforeUndo, rail } = session;
   if (!keepRedo && statesBeforeUndo.length > 0 && !onlyZoomed(session, session.undoneTo)) statesBeforeUndo.length = 0;
   if (statesBeforeUndo.length === 0) session.undoneTo = NOTHING_STANDS.entries;
-  else if (keepRedo && rail) session.undoneTo = rail.copyOfEntries();
+  else if (keepRedo && rail) session.undoneTo = rail.copy();
   const { styles, sheets, rows } = refreshLater(session);
   const made = { ok: true, stylesChanged: styles, sheetsChanged: sheets, copying: copying(session), ...extra } as const;
   return rows ? { ...made, relayout: true } : made;

@@ -35,7 +35,7 @@ import { failedOnDamage, lookedOver } from './replay/damaged.ts';
 import { parts, replayFeature } from './replay/replay.ts';
 import { rowsNowMembers } from './rowsnow.ts';
 import { sheetsFeature, sheetsMembers } from './sheets/sheets.ts';
-import { copyOfEntries, newState, original, putBack } from './state.ts';
+import { copy, newState, original, putBack } from './state.ts';
 import type { CellKey, CellValue, FormatAttribute, SheetKey } from './types/entries.ts';
 import type { AnswerValue } from './types/questions.ts';
 import type { EntriesThen, RailFeature, RailOptions, RailState } from './types/state.ts';
@@ -91,7 +91,7 @@ const railMembers = (rail: RailState) => ({
     together(rail, words, operation),
   showsAll: (sheet: SheetKey, block: Area, attr: FormatAttribute, to: string | number | boolean) =>
     showsAll(rail, sheet, block, attr, to),
-  copyOfEntries: () => copyOfEntries(rail),
+  copy: () => copy(rail),
   putBack: (entries: EntriesThen) => putBack(rail, entries),
   /** The entries that a change of many made, the newest first. */
   membersOf: (id: number) => membersOfChange(rail, id),

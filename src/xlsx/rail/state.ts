@@ -617,7 +617,7 @@ export const noting = (known: RailKind | null = null): Noting => notingWith(said
 // ---- Putting everything back ------------------------------------------------------------------------------------------
 
 /** What stands now, to be given to `putBack`. */
-export const copyOfEntries = (rail: RailState): EntriesThen => allOf(rail).copy();
+export const copy = (rail: RailState): EntriesThen => allOf(rail).copy();
 
 /** The entries that stand in one and not in the other; a large part of both is mostly the same and is not gone through. */
 export const standingOnlyIn = (entries: EntriesThen, other: EntriesThen): RailEntry[] =>

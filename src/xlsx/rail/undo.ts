@@ -28,7 +28,7 @@ import { readsDeleted, runOtherwise } from './sheetsindex.ts';
 import {
   allStanding,
   besidePlain,
-  copyOfEntries,
+  copy,
   drop,
   entryAt,
   inOrder,
@@ -357,7 +357,7 @@ export function together(
   words: string | null,
   operation: () => { readonly ok: boolean; readonly why?: string },
 ): RailResult {
-  const before = copyOfEntries(rail);
+  const before = copy(rail);
   const seq = rail.seq;
   const shifts = inOrder(rail, 'shift').length;
   const codes = new Set(rail.codesMade.keys());

@@ -32,7 +32,7 @@ import { Without } from '../mapviews.ts';
 import { objectsNow } from '../objects.ts';
 import { recalculation } from '../recalc.ts';
 import {
-  copyOfEntries,
+  copy,
   drop,
   entriesOf,
   entryAt,
@@ -166,7 +166,7 @@ function clear(rail: RailState, sheet: SheetKey, block: Area): Cleared | Refusal
     ownedProblem(rail, sheet, part, typed);
   if (problem) return refused(problem);
 
-  const before = copyOfEntries(rail);
+  const before = copy(rail);
   const gone = new Map<EntryKey, RailEntry>();
   const within = standing(rail, 'clear').filter(one => one.part === part && covers(grown, one.area));
   for (const one of [...within, ...tables]) {

@@ -11,7 +11,7 @@ import { heightsProblem } from '../looks/rowfit.ts';
 import { formatsNow, needAt } from '../looks/styled.ts';
 import { isPlainValue, PlainValues } from '../plainvalues.ts';
 import { recalculation } from '../recalc.ts';
-import { copyOfEntries, nextId, put, putBack, putValues, refused, standingIn } from '../state.ts';
+import { copy, nextId, put, putBack, putValues, refused, standingIn } from '../state.ts';
 import type { LedEntry, LedHow, Refusal, SheetKey, StyleNeed, ValueEntry } from '../types/entries.ts';
 import type { Styled } from '../types/questions.ts';
 import type { RailState } from '../types/state.ts';
@@ -191,7 +191,7 @@ export function allOrNothing(
   members: () => void,
   { heights, left }: { readonly heights: boolean; readonly left: string },
 ): LedMade | Refusal {
-  const before = copyOfEntries(rail);
+  const before = copy(rail);
   let stands = false;
   try {
     put(rail, leader);

@@ -32,7 +32,7 @@ const need = (rail: Rail, ref: string) => rail.styledCells().find(cell => cell.r
 /** What the parts say is what the rail says, and with everything taken back they are as opened. */
 function assertSound(rail: Rail): void {
   assertFormatting(rail, rail.parts());
-  const before = rail.copyOfEntries();
+  const before = rail.copy();
   for (let [newest] = rail.list(); newest; [newest] = rail.list()) rail.undo(newest.group ?? newest.id);
   assert.deepEqual([...rail.parts().keys()], []);
   rail.putBack(before);

@@ -32,7 +32,7 @@ import { stylesProblem } from '../looks/formatchecks.ts';
 import { heightsProblem } from '../looks/rowfit.ts';
 import { recalculation } from '../recalc.ts';
 import { rowNow } from '../rowsnow.ts';
-import { copyOfEntries, drop, inOrder, nextId, put, putBack, refused } from '../state.ts';
+import { copy, drop, inOrder, nextId, put, putBack, refused } from '../state.ts';
 import type { EntryKey, EntryValue, RailEntry, Refusal, SheetKey, SubtotalsEntry } from '../types/entries.ts';
 import type { RailState } from '../types/state.ts';
 import { counted } from '../words.ts';
@@ -111,7 +111,7 @@ class NoTotals extends Error {}
 
 /** Makes the change whole, or leaves what stands as it stood. */
 function whole<T>(rail: RailState, change: () => T): T | Refusal {
-  const before = copyOfEntries(rail);
+  const before = copy(rail);
   let stands = false;
   try {
     const made = change();

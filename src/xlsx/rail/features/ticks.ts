@@ -18,7 +18,7 @@ import { formatsNow, needsOfFormats } from '../looks/styled.ts';
 import { relateToBook } from '../replay/packagelists.ts';
 import { CONTENT_TYPES } from '../replay/plan.ts';
 import { putText, textNow } from '../replay/replayparts.ts';
-import { copyOfEntries, kept, nextId, original, putBack, readOnlyProblem, refused } from '../state.ts';
+import { copy, kept, nextId, original, putBack, readOnlyProblem, refused } from '../state.ts';
 import type { CellValue, Refusal, SheetKey } from '../types/entries.ts';
 import type { RailFeature, RailState, Replay } from '../types/state.ts';
 import { counted } from '../words.ts';
@@ -86,7 +86,7 @@ function ticks(rail: RailState, sheet: SheetKey, block: Area, shown: readonly Ar
   }
   if (pieces.every(piece => allTicked(rail, part, piece))) return refused('Those cells have tick boxes already.');
 
-  const before = copyOfEntries(rail);
+  const before = copy(rail);
   let stands = false;
   try {
     const id = nextId(rail);

@@ -177,7 +177,7 @@ test('a change and the deletion of some of its cells are taken back in either or
       const shift = one.shiftLines(0, deleted);
       const where = `${what}, ${deleted.axis} ${deleted.at}`;
       assert.equal(why(shift), null, where);
-      const keep = one.copyOfEntries();
+      const keep = one.copy();
 
       one.undo(idOf(shift));
       assert.deepEqual(sheetTexts(one), changed, `${where}: the lines first`);
@@ -210,7 +210,7 @@ test('links that are left with the same block each have their own again', () => 
   assert.deepEqual(links(), ['B1:B3', 'A4', 'A2', 'A3']);
   const shift = one.shiftLines(0, cols(1, 1, false));
   assert.deepEqual(links(), ['A1:A3']);
-  const kept = one.copyOfEntries();
+  const kept = one.copy();
   one.undo(idOf(shift));
   assert.deepEqual(one.list(), before);
   one.putBack(kept);

@@ -31,7 +31,7 @@ import {
   allStanding,
   besidePlain,
   besideValues,
-  copyOfEntries,
+  copy,
   drop,
   inOrder,
   manyPlain,
@@ -122,7 +122,7 @@ function shiftLines(
   if (problem) return refused(problem);
   const titles = titlesLeft(rail, key, inTurn(changes));
   if (typeof titles === 'string') return refused(titles);
-  const before = copyOfEntries(rail);
+  const before = copy(rail);
   const entry = shiftApply(rail, key, changes, group === undefined ? {} : { group });
   for (const { id, anchor } of things) {
     setThing(rail, key, id, { ...fileThingNow(rail, key, id), anchor }, entry.id);

@@ -13,7 +13,7 @@ import { NO_SUCH_SHEET } from '../checks.ts';
 import { sheetInfo } from '../identity.ts';
 import { keyOfEntry, placeKey } from '../kinds.ts';
 import { runAt } from '../runs.ts';
-import { copyOfEntries, drop, inOrder, nextId, put, putAway, putBack, refused, standing } from '../state.ts';
+import { copy, drop, inOrder, nextId, put, putAway, putBack, refused, standing } from '../state.ts';
 import type { BackEntry, Block, FormatAttribute, FormatEntry, LedEntry, Refusal, SheetKey } from '../types/entries.ts';
 import type { Styled } from '../types/questions.ts';
 import type { RailState } from '../types/state.ts';
@@ -338,7 +338,7 @@ function formatMany(
   if (!area) return refused(NOT_A_BLOCK);
   const part = sheetInfo(rail, sheet)?.part ?? null;
   if (part === null) return refused(NO_SUCH_SHEET);
-  const before = copyOfEntries(rail);
+  const before = copy(rail);
   const codes = new Set(rail.codesMade.keys());
   const takenBack = (): void => {
     putBack(rail, before);

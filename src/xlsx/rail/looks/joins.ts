@@ -11,7 +11,7 @@ import { sheetInfo } from '../identity.ts';
 import { placeKey } from '../kinds.ts';
 import { objectsNow } from '../objects.ts';
 import { recalculation } from '../recalc.ts';
-import { copyOfEntries, keptFor, nextId, put, putBack, refused, standing } from '../state.ts';
+import { copy, keptFor, nextId, put, putBack, refused, standing } from '../state.ts';
 import type {
   Accepted,
   EntryKey,
@@ -175,7 +175,7 @@ export function join(
   const emptied = emptiedBy(rail, sheet, areas);
   if (!emptied.ok) return emptied;
 
-  const before = copyOfEntries(rail);
+  const before = copy(rail);
   const group = nextId(rail);
   const ref = areaRef(area);
   const how = across ? 'join-across' : centre ? 'join-centre' : 'join';
@@ -260,7 +260,7 @@ export function separate(
   const part = sheetInfo(rail, sheet)?.part as string;
   const areas = rail.ask.mergesNow(rail, part).filter(one => meets(one, area));
   if (areas.length === 0) return { ok: true, entry: null, area };
-  const before = copyOfEntries(rail);
+  const before = copy(rail);
   const entry: UnmergeEntry = { id: nextId(rail), kind: 'unmerge', sheet, part, area, areas, ref: areaRef(area) };
   put(rail, entry);
   // A spill that the joined cells stopped goes on.

@@ -30,7 +30,7 @@ import { addedEntries, addedEntry, orderNow, sheetInfo, sheetsNow, targetOf } fr
 import { recalculation } from '../recalc.ts';
 import { damageProblem } from '../replay/damaged.ts';
 import { ownRun, readerProblem, runChanged } from '../sheetsindex.ts';
-import { copyOfEntries, nextId, original, put, putBack, putValues, refused, standing } from '../state.ts';
+import { copy, nextId, original, put, putBack, putValues, refused, standing } from '../state.ts';
 import type { CopiedSheet, SheetAddEntry, SheetKey, ValueEntry } from '../types/entries.ts';
 import type { RailState, SheetInfo } from '../types/state.ts';
 import { besideUnwritten, copyBeside, type FreshIds, freshIds, twinTables, uncopiedOn } from './besidecopying.ts';
@@ -70,7 +70,7 @@ export function copySheet(
   const names = namesToCopy(rail, key, { written, tables: tables.names });
   if (!names.ok) return refused(nameSaid(info.name, names.name));
 
-  const before = copyOfEntries(rail);
+  const before = copy(rail);
   const place = newPlace(rail, after);
   const fresh = freshIds(newId);
   const sheets = new Map([[written.toUpperCase(), name]]);

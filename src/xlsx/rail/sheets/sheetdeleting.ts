@@ -32,18 +32,7 @@ import {
   typedAt,
   typedNaming,
 } from '../sheetsindex.ts';
-import {
-  allStanding,
-  copyOfEntries,
-  drop,
-  nextId,
-  original,
-  put,
-  putBack,
-  refused,
-  standing,
-  stillStanding,
-} from '../state.ts';
+import { allStanding, copy, drop, nextId, original, put, putBack, refused, standing, stillStanding } from '../state.ts';
 import type { EntryKey, RailEntry, RailResult, SheetDeleteEntry, SheetKey } from '../types/entries.ts';
 import type { RailState, SheetInfo } from '../types/state.ts';
 import { asAdded, goneForGood, membersOf, namesMadeOn, putBackGone, settleOrder, takeBackMember } from '../undo.ts';
@@ -60,7 +49,7 @@ export function deleteSheet(rail: RailState, key: SheetKey): RailResult {
   if (!sheetsNow(rail).some(sheet => sheet.key !== key && sheet.state === 'visible')) {
     return refused('A workbook needs at least one sheet showing, and this is the last one.');
   }
-  const before = copyOfEntries(rail);
+  const before = copy(rail);
   const id = nextId(rail);
   const lost = namesLost(rail, key);
   if (lost.length > 0) putNamesMoved(rail, lost, id);
