@@ -16,7 +16,7 @@ import { afterCells } from '../write/shiftaround.ts';
 import { CHART_FORMULAS, CHART_TYPE, CHARTEX_TYPE, TABLE_FORMULAS, TABLE_TYPE } from '../write/shiftparts.ts';
 import { areaRef } from './areas.ts';
 import { coloursNow, rulesNow } from './features/entryrules.ts';
-import { base, frame, scanOf } from './frame.ts';
+import { frame, framed, scanOf } from './frame.ts';
 import { sheetsNow, targetOf } from './identity.ts';
 import { seriesAreas } from './lines/placedbeside.ts';
 import { standing } from './state.ts';
@@ -113,7 +113,7 @@ const RULES: ReadonlySet<string> = new Set(['dataValidations', 'conditionalForma
 
 /** What else a sheet's extension reads: sparklines, as good as always. */
 function sparklinesRead(rail: RailState, part: string): readonly string[] {
-  const text = base(rail, part);
+  const text = framed(rail, part);
   const from = afterCells(text, scanOf(rail, part).rows.at(-1)?.end);
   const rules = findTagsAmong(text, RULES, from).map(tag => [tag.start, endOf(text, tag)] as const);
   return Array.from(formulaElements(text, EXTENSION, from)).flatMap(formula =>

@@ -20,15 +20,16 @@ const COLOURS: ReadonlySet<string> = new Set(['conditionalFormatting']);
 /** One that the extension keeps names its cells in an element. */
 export const isLater = (item: string): boolean => attr(findTag(item, 'conditionalFormatting'), 'sqref') === null;
 
-const heldBy = (item: string): ReturnType<typeof anchoredItem> => {
+const anchored = (item: string): ReturnType<typeof anchoredItem> => {
   const tag = findTag(item, 'conditionalFormatting');
   return tag && anchoredItem(item, tag);
 };
 
 /** The cells that a rule for colours lies on. */
-export const areasOfItem = (item: string): readonly Area[] => areasOf(heldBy(item)?.sqref.text ?? '');
+export const areasOfItem = (item: string): readonly Area[] => areasOf(anchored(item)?.sqref.text ?? '');
 
-export const formulasOfItem = (item: string): readonly string[] => heldBy(item)?.formulas.map(({ text }) => text) ?? [];
+export const formulasOfItem = (item: string): readonly string[] =>
+  anchored(item)?.formulas.map(({ text }) => text) ?? [];
 
 const PRIORITY = /(<[\w:]*cfRule\b[^>]*?\spriority=)(["'])\d+\2/g;
 

@@ -35,7 +35,7 @@ import {
 import { DRAWING_TYPES, shapeLinks } from './shapelinks.ts';
 import { decodeFormula, mentions, sameName } from './sheetnames.ts';
 import { topLevelFrom } from './sheetxml.ts';
-import { type Anchored, anchoredIn, heldBy, isInWay } from './shiftanchors.ts';
+import { type Anchored, anchoredIn, isInWay, thingLines } from './shiftanchors.ts';
 import { afterCells } from './shiftaround.ts';
 import { boundProblem, unmovedOn } from './shiftbeside.ts';
 import { CellFinder } from './shiftcells.ts';
@@ -343,7 +343,7 @@ const thingsOf = ({ pkg }: ShiftBook, { drawing }: SheetParts): readonly Anchore
 
 const thingsHold: Step = ({ things, change, S, thingsAside }) => {
   const stopped = things()?.find(
-    thing => isInWay(heldBy(thing, change.axis), change) && !thingsAside?.has(thing.named().id ?? 0),
+    thing => isInWay(thingLines(thing, change.axis), change) && !thingsAside?.has(thing.named().id ?? 0),
   );
   return stopped === undefined ? null : thingInWay(S, stopped.named().name, change);
 };

@@ -8,14 +8,14 @@ import { afterCells, areasOf } from '../../write/shiftaround.ts';
 import { areaRef, covers, meets } from '../areas.ts';
 import { paperNow } from '../features/paper.ts';
 import { siftNow } from '../features/siftedrows.ts';
-import { base, scanOf } from '../frame.ts';
+import { framed, scanOf } from '../frame.ts';
 import { partOfSheet } from '../identity.ts';
 import { objectsNow } from '../objects.ts';
 import type { RailState } from '../types/state.ts';
 
 /** The blocks that sparklines stand on. */
 function sparklines(rail: RailState, part: string): readonly Area[] {
-  const text = base(rail, part);
+  const text = framed(rail, part);
   const from = afterCells(text, scanOf(rail, part).rows.at(-1)?.end);
   const found: Area[] = [];
   let isOne = false;

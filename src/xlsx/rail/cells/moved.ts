@@ -83,7 +83,7 @@ function namesProblem(rail: RailState, rewritten: Rewriter): string | null {
   return null;
 }
 
-function heldProblem(rail: RailState, move: CellMove, rewritten: Rewriter): string | null {
+function looseProblem(rail: RailState, move: CellMove, rewritten: Rewriter): string | null {
   for (const { where, text } of looseFormulas(rail)) {
     if (where === 'name') continue;
     // The references of a control without a sheet may mean any.
@@ -120,7 +120,7 @@ const unread = (where: string): string =>
 export function rewritesFor(rail: RailState, move: CellMove): Rewrites | Refusal {
   const rewritten = rewriterOf(rail, move);
   const early =
-    heldProblem(rail, move, rewritten) ??
+    looseProblem(rail, move, rewritten) ??
     ruleProblem(rail, move, rewritten) ??
     whatIfProblem(rail, move) ??
     namesProblem(rail, rewritten);
