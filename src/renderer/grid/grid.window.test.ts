@@ -1077,7 +1077,7 @@ test('a change of width keeps the scroll, a zoom keeps the first cell, a page is
     const later = answer => new Promise(then => setTimeout(() => then(answer), 60));
     const corner = { col: 1, colOff: 0, row: 1, rowOff: 0 };
     const facts = { rid: 'r', crop: [0, 0, 0, 0], rot: 0, flipH: false, flipV: false, line: null };
-    const held = [
+    const things = [
       { kind: 'picture', id: 1, name: 'P', picture: facts, from: corner, size: { w: 50, h: 40 } },
       { kind: 'chart', id: 2, name: 'C', chart: { rid: 'c' }, from: corner, size: { w: 90, h: 60 } },
     ];
@@ -1088,7 +1088,7 @@ test('a change of width keeps the scroll, a zoom keeps the first cell, a page is
       chart: () => later({ ok: true, width: 60, height: 40, items: [] }),
     };
     const one = { rows: [1, 9], cols: [1, 5], titleRows: null, titleCols: null, scale: 100 };
-    await QOR_GRID.create(host, { still: true }).showPage({ ...sheetView, held }, sources, one);
+    await QOR_GRID.create(host, { still: true }).showPage({ ...sheetView, things }, sources, one);
     const drawn = [host.querySelector('img')?.naturalWidth, host.querySelectorAll('.g-chart svg').length];
     host.remove();
     return drawn;

@@ -10,6 +10,7 @@ import { listProblem, ruleAtNow, ruleProblem } from './features/entryrulesasked.
 import { linksNow } from './features/links.ts';
 import { bookLockNow, lockedCell, lockOfPart, lockStops } from './features/locks.ts';
 import { namesChanged, namesNow } from './features/names.ts';
+import { rulesBack } from './features/rulemoves.ts';
 import { hiddenNow, siftedBlocks } from './features/siftedrows.ts';
 import { fileTicks } from './features/ticks.ts';
 import { defaultWidthOf } from './looks/formatchecks.ts';
@@ -40,6 +41,7 @@ export const ANSWERS: Questions = {
   ruleAtNow,
   listProblem,
   ruleProblem,
+  rulesBack,
 
   hiddenNow,
   siftedBlocks,

@@ -153,11 +153,13 @@ function movedOn(
       const at = layers.findIndex(one => one.kind === 'rules' && one.follows && changeOf(one) === changeOf(moved));
       return at >= 0 && layers.slice(at).some(one => own.has(changeOf(one)));
     });
+  const rulesBack = rail.ask.rulesBack(rail, entry => own.has(changeOf(entry)));
   for (const moved of since) {
     if (readOn(moved)) return said(moved);
     const part = partOfSheet(rail, sourceOf(moved));
     const from = leftBy(moved);
     if (from === null || part === null) continue;
+    if (rulesBack.some(one => one.part === part && meets(one.area, from))) return said(moved);
     let took = false;
     eachCellOf(from, (row, col) => {
       took ||= liesUnder(standingIn(rail, placeKey(part, row, col)), moved);

@@ -34,7 +34,7 @@ async function viewOf(book: ShownBook, index: number) {
   laidOutFor = globalThis.devicePixelRatio || 1;
   const { drawing, things = [] } = state.sheetView ?? {};
   const view = await qor.sheet(book.bookId, index, laidOutFor, drawing);
-  return view?.ok && view.drawing !== undefined && view.drawing === drawing ? { ...view, held: things } : view;
+  return view?.ok && view.drawing !== undefined && view.drawing === drawing ? { ...view, things } : view;
 }
 
 /** What the file keeps and this version does not draw, in one sentence; empty when there is nothing. */

@@ -15,6 +15,7 @@ import type {
   EntryValue,
   FormatAttribute,
   PlaceKey,
+  RailEntry,
   Refusal,
   SummaryEntry,
   ValueEntry,
@@ -140,6 +141,9 @@ export type ColumnsNow = {
 /** Rows hidden or sifted otherwise than in the file. */
 export type RowsNow = HiddenRows & { readonly changed: ReadonlyMap<SheetKey, ReadonlySet<number>> };
 
+/** A block of the sheet that a part holds. */
+type OnPart = { readonly part: string; readonly area: Area };
+
 /** What a cell's entry rule says of an entry: nothing, a sentence, or a question. */
 export type RuleAnswer = null | string | Pick<Refusal, 'why' | 'ask' | 'title'>;
 
@@ -222,6 +226,8 @@ export type Questions = {
     value: EntryValue,
     keep: boolean,
   ): RuleAnswer;
+  /** The cells that rules lie on, or read, which a change took away and which come back without it. */
+  rulesBack(rail: RailState, isOfChange: (entry: RailEntry) => boolean): readonly OnPart[];
 
   // Rows and columns.
   /** Null when no entry hides, shows or sifts a row. */
