@@ -184,7 +184,7 @@ const asks = <Given extends readonly unknown[], Answer>(
   ...rules: Refusal extends Answer ? Rules<Given> : NamesNone<Given> extends true ? Rules<Given> : never
 ): Operation<Given, Answer> => ({ rules: rules as unknown as readonly Coercion[] });
 
-/** The same, with what is answered where a handle names nothing that is open. */
+/** `unfound` is what is answered where a handle names nothing that is open. */
 const finds = <Given extends readonly unknown[], Answer>(
   unfound: Answer | ((why: string) => Answer),
   ...rules: Rules<Given>
@@ -441,7 +441,7 @@ export const OPERATIONS = {
   newWorkbook: asks<[], OpenAnswer>(),
   /** The person is asked for the password above the page, which never has it. */
   unlock: asks<[handle: Token], OpenAnswer>(token),
-  /** The same for a password to put on, and for taking it off. */
+  /** Puts a password on or takes it off. The person is asked above the page, which never has it. */
   setLock: asks<[id: BookId], LockAnswer>(book),
   details: asks<[id: BookId], DetailsView | Refusal>(book),
   setDetails: asks<[id: BookId, changes: Readonly<Record<string, string>>], Changed>(book, flat),

@@ -19,7 +19,7 @@ test('very many things cross as numbers, and the page has them all', () => {
   ];
   const sheet = { ok: true, held, drawing: 3 } as unknown as SheetLayout;
   const crossed = JSON.parse(JSON.stringify(packedSheet(sheet))) as SheetLayout;
-  assert.deepEqual(crossed.held.slice(0, 2), [
+  assert.deepEqual(crossed.things.slice(0, 2), [
     [4, 1, 2.5, 3, 4, 5, 6, 7, 8],
     [null, 1, 2.5, 3, 4, 5, 6, 7, 8],
   ]);

@@ -45,7 +45,7 @@ const words = (s: string, x: number, y: number, color: string): ChartItem => ({
   bold: false,
   italic: false,
   anchor: 'start',
-  base: 'middle',
+  line: 'middle',
 });
 
 export function formDrawing(

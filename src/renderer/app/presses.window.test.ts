@@ -78,7 +78,7 @@ function menuActions(): readonly string[] {
   return found;
 }
 
-/** Those that no menu item has. */
+/** Keys that no menu item has. */
 const KEYS: readonly KeyPress[] = [
   ...['F2', 'F9', 'Enter', 'Tab', 'Delete', 'Backspace', 'ArrowDown', 'ArrowRight', 'PageDown', 'x', '='].map(key => ({
     key,

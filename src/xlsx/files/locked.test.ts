@@ -14,7 +14,7 @@ function packageOf(length: number): Uint8Array {
 }
 
 const reasonOf = (bytes: Uint8Array, password = 'secret'): LockReason | null =>
-  unlock(bytes, password).refused?.reason ?? null;
+  unlock(bytes, password).fault?.reason ?? null;
 
 const streamOf = (bytes: Uint8Array, name: string): Uint8Array => readCompound(bytes)!.streamNamed(name)!;
 
@@ -43,7 +43,7 @@ test('what is locked opens with its password and no other', () => {
     refused: { reason: 'wrongPassword', says: 'That is not the password for this workbook. Nothing has been opened.' },
   });
   assert.equal(reasonOf(locked, ''), 'wrongPassword');
-  assert.equal(lock(original, '').refused?.reason, 'noPassword');
+  assert.equal(lock(original, '').fault?.reason, 'noPassword');
   const segments = packageOf(8192);
   assert.deepEqual(unlock(lock(segments, 'ключ 🔑').bytes!, 'ключ 🔑').bytes, segments);
 });

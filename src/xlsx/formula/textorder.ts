@@ -354,7 +354,7 @@ export function wildMatch(pattern: string, text: string): boolean {
   return whicheverCase(fold => matches(pattern, text, fold), false);
 }
 
-/** The same where no answer may be missing: letters whose case is not known count as they are written. */
+/** As `wildMatch`, where no answer may be missing: letters whose case is not known count as they are written. */
 export function strictMatch(pattern: string, text: string): boolean {
   matched(pattern, text);
   return matches(pattern, text, strictly);

@@ -75,8 +75,8 @@ const summary = {
   ...on('summary', {
     list: { sheet: 0, ref: 'B2:D9', table: null },
     table: { name: 'PivotTable1' },
-    laid: { height: 3, width: 2 },
-    origin: { kind: 'made', laid: { height: 3, width: 2 } },
+    grid: { height: 3, width: 2 },
+    origin: { kind: 'made', grid: { height: 3, width: 2 } },
     corner: { row: 3, col: 1 },
   }),
   ...{ sheet: 1, ref: 'B2:D9' },

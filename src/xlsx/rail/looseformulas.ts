@@ -115,8 +115,8 @@ const rulesRead = (rail: RailState, part: string): RulesRead => ({
 });
 
 /**
- * Those of rules for colours and on what may be typed, and of sparklines, each with its sheet and that one's name. `own` says
- * what the rules of a sheet read where that is not for all of their cells; null where it is.
+ * The formulas of colour rules, entry rules and sparklines, each with its sheet and that one's name. `own` says what the
+ * rules of a sheet read where that is not for all of their cells; null where it is.
  */
 export function ruleFormulas(
   rail: RailState,

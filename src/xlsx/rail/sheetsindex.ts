@@ -218,7 +218,7 @@ export function formulaInWay<Found>(
 /** Whether a formula's text names a sheet, by itself or as an end of a run. */
 const namesSheet = (text: string, name: string): boolean => text.includes('!') && scanNames(parseFormula(text), name);
 
-/** The same for a formula that may have been read already. */
+/** Whether a formula that may have been read already names a sheet. */
 export const formulaNames = (formula: BookFormula, name: string): boolean =>
   formula.text.includes('!') && scanNames(formula.parsed, name);
 

@@ -20,22 +20,23 @@ const COLOURS: ReadonlySet<string> = new Set(['conditionalFormatting']);
 /** One that the extension keeps names its cells in an element. */
 export const isLater = (item: string): boolean => attr(findTag(item, 'conditionalFormatting'), 'sqref') === null;
 
-const heldBy = (item: string): ReturnType<typeof anchoredItem> => {
+const anchored = (item: string): ReturnType<typeof anchoredItem> => {
   const tag = findTag(item, 'conditionalFormatting');
   return tag && anchoredItem(item, tag);
 };
 
 /** The cells that a rule for colours lies on. */
-export const areasOfItem = (item: string): readonly Area[] => areasOf(heldBy(item)?.sqref.text ?? '');
+export const areasOfItem = (item: string): readonly Area[] => areasOf(anchored(item)?.sqref.text ?? '');
 
-export const formulasOfItem = (item: string): readonly string[] => heldBy(item)?.formulas.map(({ text }) => text) ?? [];
+export const formulasOfItem = (item: string): readonly string[] =>
+  anchored(item)?.formulas.map(({ text }) => text) ?? [];
 
 const PRIORITY = /(<[\w:]*cfRule\b[^>]*?\spriority=)(["'])\d+\2/g;
 
 /** What it says, wherever it stands among the others. */
 export const sansPriority = (item: string): string => item.replace(PRIORITY, '$1$2$2');
 
-/** The same for a sheet that has others, which come first. The extension's finer settings stay with the sheet it is from. */
+/** A rule for a sheet that has others, which come first. The extension's finer settings stay with the sheet it is from. */
 export function newItem(item: string, others: readonly string[]): string {
   let last = 0;
   for (const other of others) {
@@ -59,7 +60,7 @@ export function withColours(around: string, items: readonly string[]): string {
   return withLaterItems(text, 'conditionalFormatting', items.filter(isLater));
 }
 
-/** The same of the rules, or the groups of sparklines, that the extension keeps. Excel writes no empty list, so an extension left empty goes. */
+/** The sheet with these rules, or groups of sparklines, in its extension. Excel writes no empty list: one left empty goes. */
 export function withLaterItems(around: string, local: ItemName, items: readonly string[]): string {
   const lists = topLevel(around).find(one => one.local === 'extLst');
   if (!lists) {

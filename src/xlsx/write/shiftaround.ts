@@ -449,7 +449,7 @@ export function movedSparklines(group: string, change: LineChange, onSheet: OnSh
 
 // ---- A sheet that reads the one that changes ----
 
-/** The same of another sheet, whose cells stay where they are. `onSheet` must not accept a reference without a prefix. */
+/** Moves what another sheet reads round its cells, which stay. `onSheet` must not accept a reference without a prefix. */
 export function shiftReadsAround(text: string, change: LineChange, onSheet: OnSheet): string {
   if (!mayNameSheets(text)) return text;
   const splices: Splice[] = [];

@@ -35,7 +35,7 @@ import {
 import { DRAWING_TYPES, shapeLinks } from './shapelinks.ts';
 import { decodeFormula, mentions, sameName } from './sheetnames.ts';
 import { topLevelFrom } from './sheetxml.ts';
-import { type Anchored, anchoredIn, heldBy, isInWay } from './shiftanchors.ts';
+import { type Anchored, anchoredIn, isInWay, thingLines } from './shiftanchors.ts';
 import { afterCells } from './shiftaround.ts';
 import { boundProblem, unmovedOn } from './shiftbeside.ts';
 import { CellFinder } from './shiftcells.ts';
@@ -118,17 +118,17 @@ export type ShiftContext = {
   readonly isNameRead?: (name: string) => boolean;
   /** Panes were set here in place of the file's, which no longer show. */
   readonly panesSet?: boolean;
-  /** The same of the sheet's own filter: what stands in its place answers for itself. */
+  /** The sheet's own filter was set here: what stands in its place answers for itself. */
   readonly filterSet?: boolean;
   /** The cells of notes that were taken away here: the file still has them, and they may go with their lines. */
   readonly notesGone?: ReadonlySet<string>;
   /** The numbers of the file's things on the sheet that were taken away or put elsewhere here. */
   readonly thingsAside?: ReadonlySet<number>;
-  /** The same of its saved cases. */
+  /** Its saved cases were set here: what stands in their place answers for itself. */
   readonly casesSet?: boolean;
   /** The parts of charts that were taken away here. */
   readonly chartsGone?: ReadonlySet<string>;
-  /** The same of shapes, each its drawing's part, a colon and its number. */
+  /** The shapes that were taken away here, each as its drawing's part, a colon and its number. */
   readonly shapesGone?: ReadonlySet<string>;
   /** Whether a cell of the file was emptied here. */
   readonly isEmptied?: (cell: CellPlace) => boolean;
@@ -344,7 +344,7 @@ const thingsOf = ({ pkg }: ShiftBook, { drawing }: SheetParts): readonly Anchore
 
 const thingsHold: Step = ({ things, change, S, thingsAside }) => {
   const stopped = things()?.find(
-    thing => isInWay(heldBy(thing, change.axis), change) && !thingsAside?.has(thing.named().id ?? 0),
+    thing => isInWay(thingLines(thing, change.axis), change) && !thingsAside?.has(thing.named().id ?? 0),
   );
   return stopped === undefined ? null : thingInWay(S, stopped.named().name, change);
 };

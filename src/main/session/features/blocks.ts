@@ -126,7 +126,7 @@ const withoutTotals = (session: SessionState, index: number, { area, table }: Li
   table,
 });
 
-/** The same with the totals over and under it, for the tool that puts totals in and takes them away. */
+/** The list round a cell with the totals over and under it, for the tool that puts totals in and takes them away. */
 export function totalledBlock(session: SessionState, index: number, chosen: Area): ListBlock {
   if (!isOneCell(chosen)) return { area: usedBlock(session, keyAt(session, index)!, chosen), table: null };
   const { area, table } = listRound(session, index, { row: chosen.top, col: chosen.left });
@@ -180,7 +180,7 @@ function listsUnder(session: SessionState, index: number, block: Area): readonly
 }
 
 /**
- * The same for a tool that reads cells and writes beside them: whole columns stand for the rows of the one list in them, which
+ * The block for a tool that reads cells and writes beside them: whole columns stand for the rows of the one list in them, which
  * may begin far down and end far above whatever else the sheet holds.
  */
 export function readBlock(session: SessionState, index: number, chosen: Area): ListBlock {
@@ -255,7 +255,7 @@ function lessHeads(session: SessionState, index: number, area: Area, list: Area,
 }
 
 /**
- * The same for a tool that moves rows. Cells chosen in a table stand for the table; those that are part of another list would
+ * The block for a tool that moves rows. Cells chosen in a table stand for the table; those that are part of another list would
  * leave what belongs to them behind, so the person is asked.
  */
 export function rowsBlock(
@@ -321,7 +321,7 @@ export function hasHeadings(session: SessionState, index: number, { area, table,
   return hasButtons(session, index, area) || guessHeadings(session, index, area);
 }
 
-/** The same for a tool that adds up what stands under the headings: a row with an amount, however it looks, is counted. */
+/** As `hasHeadings`, for a tool that adds up what stands under them: a row with an amount, however it looks, is counted. */
 export const hasHeadsOverAmounts = (session: SessionState, index: number, block: ListBlock): boolean =>
   hasHeadings(session, index, block) && !beginsWithAmount(session, index, block);
 
@@ -345,7 +345,7 @@ function blockInfo(session: SessionState, key: SheetKey, chosen: Area): BlockInf
   return infoOf(session, index, listBlock(session, index, chosen));
 }
 
-/** The same for the windows of tools that move rows. */
+/** What the window of a tool that moves rows is told. */
 function rowsInfo(
   session: SessionState,
   key: SheetKey,

@@ -767,7 +767,7 @@ test('a list put in order goes with its rows, its sort with it, and both come ba
   assert.equal(why(sorted.undo(sorted.changes()[0]!.id)), null);
   assert.equal(column(sorted, 'A'), 'Name,Cy,Al,Bo,Al');
 
-  // The same of a sort that the file tells of, and of the column it went by.
+  // A sort that the file tells of goes with its rows too, and with the column it went by.
   const tail = '<sortState ref="A2:B5"><sortCondition ref="B2:B5"/></sortState>';
   for (const [axis, at, count] of [
     ['row', 2, 4],

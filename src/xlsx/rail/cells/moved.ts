@@ -83,7 +83,7 @@ function namesProblem(rail: RailState, rewritten: Rewriter): string | null {
   return null;
 }
 
-function heldProblem(rail: RailState, { source, target }: CellMove, rewritten: Rewriter): string | null {
+function looseProblem(rail: RailState, { source, target }: CellMove, rewritten: Rewriter): string | null {
   for (const { where, text, follows } of looseFormulas(rail)) {
     if (where === 'name') continue;
     const what = startUpper(HOLDERS[where]);
@@ -131,7 +131,7 @@ const unread = (where: string): string =>
 export function rewritesFor(rail: RailState, move: CellMove): Rewrites | Refusal {
   const rewritten = rewriterOf(rail, move);
   const early =
-    heldProblem(rail, move, rewritten) ??
+    looseProblem(rail, move, rewritten) ??
     ruleProblem(rail, move, rewritten) ??
     whatIfProblem(rail, move) ??
     namesProblem(rail, rewritten);

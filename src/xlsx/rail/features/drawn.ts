@@ -5,7 +5,7 @@
 import { contentTypesOf, partsBehind } from '../../read/workbook.ts';
 import { DRAWING_TYPES, rewrittenLinks } from '../../write/shapelinks.ts';
 import { CHART_FORMULAS, CHART_TYPE, CHARTEX_TYPE, shiftElements } from '../../write/shiftparts.ts';
-import { base, frame, viewOf } from '../frame.ts';
+import { frame, framed, viewOf } from '../frame.ts';
 import { sheetsNow } from '../identity.ts';
 import { drawnKey } from '../kinds.ts';
 import { hasNow, putText } from '../replay/replayparts.ts';
@@ -37,7 +37,7 @@ export const drawnNow = kept<readonly Drawn[]>(rail => {
   for (const { key: sheet, part } of sheetsNow(rail)) {
     for (const target of part === null ? [] : partsBehind(pkg, [part])) {
       if (!DRAWS.has(typeOf(target))) continue;
-      withFormulas(base(rail, target), typeOf(target), (formula, at) => {
+      withFormulas(framed(rail, target), typeOf(target), (formula, at) => {
         const text = entryAt(rail, 'drawn', drawnKey(target, at))?.text ?? formula;
         found.push({ sheet, part: part!, target, at, text });
         return formula;
@@ -54,7 +54,7 @@ const drawnTexts = kept<PartTexts>(rail => {
   return new Map(
     Array.from(changed, ([target, entries]) => {
       const texts = new Map(entries.map(({ at, text }) => [at, text]));
-      return [target, withFormulas(base(rail, target), typeOf(target), (formula, at) => texts.get(at) ?? formula)];
+      return [target, withFormulas(framed(rail, target), typeOf(target), (formula, at) => texts.get(at) ?? formula)];
     }),
   );
 });

@@ -11,7 +11,7 @@ import { inArea } from '../areas.ts';
 import { originalValue } from '../cells/typing.ts';
 import { contentAt } from '../contents.ts';
 import { recalculated } from '../fileanswers.ts';
-import { baseOf, cellOf, openedView } from '../frame.ts';
+import { cellOf, framedOrNull, openedView } from '../frame.ts';
 import { sheetInfo } from '../identity.ts';
 import { objectsNow } from '../objects.ts';
 import { hasNow, madeOf, putText, textNow } from '../replay/replayparts.ts';
@@ -26,7 +26,7 @@ type Source = {
   readonly sheet: SheetKey;
   readonly area: Area;
   /** What a cell of the list held when the table was worked out. */
-  readonly held: (row: number, col: number) => CellValue['v'];
+  readonly then: (row: number, col: number) => CellValue['v'];
   /** Whether the list has more or fewer records now. */
   readonly resized: boolean;
 };
@@ -36,18 +36,18 @@ function sourceMade(rail: RailState, entry: SummaryEntry): Source | null {
   const area = listNow(rail, entry.list);
   if (area === null) return null;
   const { top, left, bottom, right } = area;
-  const held = (row: number, col: number): CellValue['v'] => {
+  const then = (row: number, col: number): CellValue['v'] => {
     const field = fields[col - left];
     const value = row === top ? (field?.heading ?? field?.name) : field?.values[row - top - 1];
     return (typeof value === 'object' ? value?.error : value) ?? null;
   };
   const resized = fields.length !== right - left + 1 || fields[0]?.values.length !== bottom - top;
-  return { of: entry, sheet, area, held, resized };
+  return { of: entry, sheet, area, then, resized };
 }
 
 /** The list of a PivotTable of the file: cells that it names, or a table. Other workbooks' lists do not change here. */
 function sourceOfFile(rail: RailState, part: string | null): Source | null {
-  const text = part === null ? null : baseOf(rail, part);
+  const text = part === null ? null : framedOrNull(rail, part);
   const source = text ? findTag(text, 'worksheetSource') : null;
   if (part === null || source === null || prefixedAttr(source, 'id') !== null) return null;
   const named = attr(source, 'name');
@@ -57,7 +57,7 @@ function sourceOfFile(rail: RailState, part: string | null): Source | null {
   const area = table?.area ?? parseRange(attr(source, 'ref'));
   const sheetPart = sheet === undefined ? null : sheetInfo(rail, sheet)?.part;
   if (sheet === undefined || area === null || !sheetPart) return null;
-  const held = (row: number, col: number): CellValue['v'] => {
+  const then = (row: number, col: number): CellValue['v'] => {
     const { cell } = cellOf(rail, sheetPart, row, col);
     return cell ? originalValue(rail, sheetPart, cell).v : null;
   };
@@ -65,15 +65,15 @@ function sourceOfFile(rail: RailState, part: string | null): Source | null {
     ? attr(findTag(original(rail, table.part).text, 'table'), 'ref')
     : attr(findTag(original(rail, part).text, 'worksheetSource'), 'ref');
   const was = parseRange(opened);
-  return { of: part, sheet, area, held, resized: was !== null && was.bottom - was.top !== area.bottom - area.top };
+  return { of: part, sheet, area, then, resized: was !== null && was.bottom - was.top !== area.bottom - area.top };
 }
 
-function hasChanged(rail: RailState, { sheet, area, held, resized }: Source): boolean {
+function hasChanged(rail: RailState, { sheet, area, then, resized }: Source): boolean {
   if (resized) return true;
   const part = sheetInfo(rail, sheet)?.part;
   if (!part) return false;
   const differs = (row: number, col: number): boolean =>
-    inArea({ row, col }, area) && (contentAt(rail, sheet, row, col).shown.v ?? null) !== held(row, col);
+    inArea({ row, col }, area) && (contentAt(rail, sheet, row, col).shown.v ?? null) !== then(row, col);
   for (const { part: on, row, col } of inOrder(rail, 'value')) if (on === part && differs(row, col)) return true;
   for (const { part: on, row, col } of rail.ask.clearedNow(rail).values()) {
     if (on === part && differs(row, col)) return true;

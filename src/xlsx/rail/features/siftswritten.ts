@@ -12,7 +12,7 @@ import { endOf, innerOf } from '../../write/elements.ts';
 import { writtenName } from '../../write/sheetnames.ts';
 import { elementText, withElement, withSheetPr } from '../../write/sheetxml.ts';
 import { opened, prefixOf, tagWithAttr, withColon } from '../../write/splice.ts';
-import { base } from '../frame.ts';
+import { framed } from '../frame.ts';
 import { sheetInfo, sheetsNow } from '../identity.ts';
 import { putText, textNow } from '../replay/replayparts.ts';
 import { entryAt, kept, original, standing, stands } from '../state.ts';
@@ -272,7 +272,7 @@ function siftBack(rail: RailState, { part, sheet, target, under }: SiftEntry): s
     const own = elementText(text, 'autoFilter');
     return own === null ? -1 : findTags(own, 'filterColumn').length;
   };
-  const lost = columns(original(rail, part).text) !== columns(base(rail, part));
+  const lost = columns(original(rail, part).text) !== columns(framed(rail, part));
   return lost ? newestFirst(sheetInfo(rail, sheet)?.name ?? '') : null;
 }
 

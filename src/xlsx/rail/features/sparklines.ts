@@ -11,7 +11,7 @@ import { endOf } from '../../write/elements.ts';
 import { formulaElements } from '../../write/formulaelements.ts';
 import { afterCells } from '../../write/shiftaround.ts';
 import { withElements } from '../../write/shiftparts.ts';
-import { base, scanOf } from '../frame.ts';
+import { framed, scanOf } from '../frame.ts';
 import { partOfSheet } from '../identity.ts';
 import { SPARKLINE_FORMULAS } from '../lines/placedbeside.ts';
 import { entryAt, keptFor, nextId, put, standing } from '../state.ts';
@@ -24,7 +24,7 @@ const CELLS: ReadonlySet<string> = new Set(['sqref']);
 const groupsOn: (rail: RailState, part: string) => readonly string[] = keptFor((rail, part) => {
   const set = entryAt(rail, 'sparklines', `sl:${part}`);
   if (set) return set.groups;
-  const text = base(rail, part);
+  const text = framed(rail, part);
   const from = afterCells(text, scanOf(rail, part).rows.at(-1)?.end);
   return findTags(text, 'sparklineGroup', from).map(tag => text.slice(tag.start, endOf(text, tag)));
 });
@@ -75,7 +75,7 @@ export function moveSparklines(rail: RailState, { source, from, landed }: BlockW
 export function sparklineTexts(rail: RailState): PartTexts {
   return new Map(
     standing(rail, 'sparklines').map(({ part, groups }) => {
-      const text = base(rail, part);
+      const text = framed(rail, part);
       const { start, end } = scanOf(rail, part).data;
       const around = withLaterItems(text.slice(0, start) + text.slice(end), 'sparklineGroup', groups);
       return [part, text.slice(0, end) + around.slice(start)];

@@ -114,7 +114,7 @@ export function subtotalsProblem(
 
 export const rowsAt = (at: number, count: number, insert: boolean): LineChange => ({ axis: 'row', at, count, insert });
 
-/** The same, and why no rows can be put into the list: what a person is told before choosing how to total it. */
+/** Why a list cannot be totalled, or no rows put into it: what a person is told before choosing how to total it. */
 export const totalsProblem = (rail: RailState, sheet: SheetKey, list: Area): string | null =>
   subtotalsProblem(rail, sheet, list) ??
   stylesProblem(rail) ??

@@ -330,7 +330,7 @@ test('a sheet stays while a formula, a rule or a name made here reads a table on
     assert.ok(rail.undo(idOf(made)));
     assert.equal(why(rail.deleteSheet(1)), null);
   }
-  // The same of a copy, whose table has a name of its own.
+  // Nor does a copy go, whose table has a name of its own.
   const rail = railOf({ One: sheet(), Two: sheet() }, TABLED);
   const copied = rail.copySheet(1, null);
   assert.ok(copied.ok);
@@ -638,7 +638,7 @@ test('a name is not taken back to one that another sheet had since, and the newe
   );
   rail.undoAll();
 
-  // The same of a deleted sheet, which would come back to its name.
+  // A deleted sheet would come back to its name, which another had in between.
   const gone = idOf(rail.deleteSheet(2));
   named(1, 'C');
   named(1, 'Later');
@@ -791,7 +791,7 @@ test('every tab stays where it is when the one goes that a new sheet was put aft
   rail.undo(idOf(deleted));
   assert.deepEqual(names(rail), ['B', 'C', 'D', 'A', 'Sheet1', 'Sheet2']);
 
-  // The same where the adding of that one is taken back.
+  // Nor does any move where the adding of that one is taken back.
   const other = opened();
   const added = other.addSheet(0);
   assert.ok(other.moveSheet('n1', 4).ok);

@@ -2,7 +2,7 @@
  * What charts draw and shapes show since those cells went elsewhere, read back: each formula that followed says what it is to
  * say, and nothing else of its part changed with it. So do the sparklines of a sheet. Every other comparison then goes by the parts as they so read.
  */
-import { base } from '../../rail/frame.ts';
+import { framed } from '../../rail/frame.ts';
 import { standing } from '../../rail/state.ts';
 import { renamedFormula } from '../cells.ts';
 import { stripped } from '../claims.ts';
@@ -43,13 +43,13 @@ export const drawnReadBack: ReadBack = {
   parts: check => [
     ...[...Map.groupBy(standing(check.rail, 'drawn'), ({ target }) => target)].flatMap(([part, entries]) => {
       const type = check.typeOf(part);
-      const [was, now] = [base(check.rail, part), check.before.text(part)].map(text => saidIn(text, type));
+      const [was, now] = [framed(check.rail, part), check.before.text(part)].map(text => saidIn(text, type));
       const wanted = was!.said.map((text, at) => entries.find(entry => entry.at === at)?.text ?? text);
       const isSaid = was!.rest === now!.rest && JSON.stringify(wanted) === JSON.stringify(now!.said);
       return isSaid && isSaved(check, part) ? [] : [`${part} does not draw the cells that it should`];
     }),
     ...standing(check.rail, 'sparklines').flatMap(({ part, groups }) => {
-      const [was, now] = [base(check.rail, part), check.before.text(part)].map(sparklinesIn);
+      const [was, now] = [framed(check.rail, part), check.before.text(part)].map(sparklinesIn);
       const isSaid = was!.rest === now!.rest && JSON.stringify(now!.groups) === JSON.stringify(groups);
       return isSaid ? [] : [`${part} does not have the sparklines that it should`];
     }),

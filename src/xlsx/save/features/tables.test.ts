@@ -64,10 +64,10 @@ for (const [how, markup] of [
     const rail = tabled(markup);
     const { textOf, problemsOf } = readBack(rail, () => {
       assert.ok(typeInto(rail, 'A3', 'Italy').ok);
-      assert.ok(rail.takeRows(0, TABLE, 3).ok);
+      assert.ok(rail.growDown(0, TABLE, 3).ok);
       assert.ok(rail.typeHeading(0, { row: 1, col: 1 }, `Ada's "land"`).ok);
       assert.ok(typeInto(rail, 'C1', 'Twice').ok);
-      assert.ok(rail.takeColumns(0, TABLE, ['Twice']).ok);
+      assert.ok(rail.growRight(0, TABLE, ['Twice']).ok);
       for (const [ref, col] of [
         ['B2', 2],
         ['C2', 3],
@@ -108,7 +108,7 @@ for (const [how, markup] of [
     });
     const { textOf, problemsOf } = readBack(rail, () => {
       assert.ok(typeInto(rail, 'A3', 'Italy').ok);
-      assert.ok(rail.takeRows(0, TABLE, 3).ok);
+      assert.ok(rail.growDown(0, TABLE, 3).ok);
     });
     assert.deepEqual(problemsOf(TABLE, textOf(TABLE)), []);
     const unread = `${CHART} does not draw the cells that it should`;
