@@ -18,6 +18,7 @@ import { areaRef } from './areas.ts';
 import { drawnNow } from './features/drawn.ts';
 import { coloursNow, rulesNow } from './features/entryrules.ts';
 import { drawnBySparklines } from './features/sparklines.ts';
+import { tableText } from './features/tables.ts';
 import { frame } from './frame.ts';
 import { sheetsNow, targetOf } from './identity.ts';
 import { seriesAreas } from './lines/placedbeside.ts';
@@ -58,7 +59,8 @@ export function looseFormulas(rail: RailState): readonly LooseFormula[] {
   for (const part of pkg.names()) {
     const type = typeOf(part);
     if (type === TABLE_TYPE) {
-      for (const { text } of formulaElements(partText(pkg, part), TABLE_FORMULAS)) held.push({ where: 'table', text });
+      for (const { text } of formulaElements(tableText(rail, part), TABLE_FORMULAS))
+        held.push({ where: 'table', text });
     } else if (/^xl\/pivotCache\/pivotCacheDefinition/.test(part)) addAll(held, pivotSource(pkg, part));
     else if (CONTROLS.test(part)) addAll(held, controlLinks(pkg, part));
   }
