@@ -287,7 +287,13 @@ export type VisibleCells = {
 export type Grid = {
   /** The main part's cells after each draw; null before the first. */
   readonly visible: VisibleCells | null;
-  readonly chosenThing: () => { readonly id: number; readonly name: string | null; readonly kind: string } | null;
+  readonly chosenThing: () => {
+    readonly id: number;
+    readonly name: string | null;
+    readonly kind: string;
+    /** It is a slicer or a timeline. */
+    readonly slices: boolean;
+  } | null;
   readonly chooseThing: (id: number | null) => void;
   /** Chooses the picture, shape or chart of a name and shows it; false where none has that name. */
   readonly chooseThingNamed: (name: string) => boolean;

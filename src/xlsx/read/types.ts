@@ -800,6 +800,8 @@ export type ThingGroup = {
   readonly rot: number;
   /** Back to front. */
   readonly members: readonly GroupMember[];
+  /** It is drawn for a slicer or a timeline. */
+  readonly slices?: true;
 };
 
 export type GroupMember = Pick<
