@@ -57,6 +57,9 @@ function drawnIn(text: string, { tag, start, end }: Region): Drawn | null {
         first: numbers(said('Val'))[0] ?? 0,
       },
     }),
+    ...(form === 'spin' && {
+      steps: { least: Number(said('Min')), most: Number(said('Max')), by: Number(said('Inc')) || 1 },
+    }),
   };
   return {
     control,
