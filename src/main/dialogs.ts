@@ -128,15 +128,15 @@ export function createDialogs(window: () => DesktopWindow | null, queue: Queue, 
     return (['save', 'discard'] as const)[chosen] ?? 'cancel';
   }
 
-  const confirmJoin = (count: number, keep: string, across = false): Promise<boolean> =>
+  const confirmJoin = (count: number, stays: string, across = false): Promise<boolean> =>
     agrees({
       kind: 'warning',
       buttons: ['Join', 'Cancel'],
       message: across ? 'Joining keeps only the first value of each row.' : 'Joining keeps only the top-left value.',
       detail:
         count === 1
-          ? `${keep} keeps what it holds. The 1 other cell that holds something is emptied.`
-          : `${keep} keeps what it holds. The ${count} other cells that hold something are emptied.`,
+          ? `${stays} keeps what it holds. The 1 other cell that holds something is emptied.`
+          : `${stays} keeps what it holds. The ${count} other cells that hold something are emptied.`,
     });
 
   const confirmList = (kind: string, sentence: string, title: string | null): Promise<boolean> =>

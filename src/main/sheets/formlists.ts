@@ -3,6 +3,7 @@
  * one of them or a tick box types into its cell, as a person would.
  */
 import type { ChartAnswer, ControlPressed, PressedPlace } from '../../bridge/types.ts';
+import { refused } from '../../xlsx/numbers/refusal.ts';
 import type { ShapeFacts } from '../../xlsx/read/types.ts';
 import { cellRef } from '../../xlsx/read/view.ts';
 import type { ChartItem } from '../../xlsx/things/charts/types.ts';
@@ -49,7 +50,7 @@ const words = (s: string, x: number, y: number, color: string): ChartItem => ({
   bold: false,
   italic: false,
   anchor: 'start',
-  base: 'middle',
+  line: 'middle',
 });
 
 type Form = Pick<ShapeFacts, 'control' | 'linked'>;
@@ -106,8 +107,6 @@ export function formDrawing(prep: PreparedView, index: number, shape: Form, w: n
 
 /** So many are offered; a list may be made of a whole column. */
 const MOST_OFFERED = 1000;
-
-const refused = (why: string): ControlPressed => ({ ok: false, why });
 
 export function formPressed(
   prep: PreparedView,

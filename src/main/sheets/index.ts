@@ -7,19 +7,19 @@ export { errorChecksOf, stepsFor, traceOf, warningsIn } from './checks.ts';
 export { barFormula, cellDetail, dateTyped, editTextOf, filledIn, linkAt, watchedCell } from './detail.ts';
 export { fitsRow } from './fittedrows.ts';
 export { linesOn, sheetView } from './layout.ts';
-export { type LaidPages, pagesOn, standardFont } from './pages.ts';
+export { type PagesOn as LaidPages, pagesOn, standardFont } from './pages.ts';
 export { placeNamed } from './places.ts';
 export { calcOf, objectsShown, prepare, resolveFonts } from './prepare.ts';
 export {
   blockCells,
+  blockValues as heldBlock,
   copyBlock,
   dateParts,
   drawnColumn,
-  eachHeld,
+  eachValue as eachHeld,
   find,
   firstFilledIn,
   formulasOf,
-  heldBlock,
   jumpFrom,
   lastCellOf,
   MAX_COPY_CELLS,

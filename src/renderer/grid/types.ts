@@ -87,7 +87,7 @@ export type PointRequest = {
   readonly row?: number;
   readonly col?: number;
   /** With Ctrl it is one more, beside those before; with Shift the last one goes as far as here. */
-  readonly held?: 'ctrl' | 'shift' | undefined;
+  readonly withKey?: 'ctrl' | 'shift' | undefined;
 };
 
 type DragRequest = { readonly from: Area; readonly to: Area };
@@ -199,7 +199,7 @@ export type GridSources = {
 
 /** What the grid reads of a sheet; a printed page's view has no more. */
 export type GridView = Pick<SheetLayout, 'layout'> &
-  Partial<Pick<SheetLayout, 'name' | 'links' | 'notes' | 'threads' | 'held' | 'drawing' | 'backdrop' | 'minorFont'>>;
+  Partial<Pick<SheetLayout, 'name' | 'links' | 'notes' | 'threads' | 'things' | 'drawing' | 'backdrop' | 'minorFont'>>;
 
 /** One page of a print job at the job's scale. */
 type PrintedPage = Pick<PrintJob['pages'][number], 'rows' | 'cols' | 'titleRows' | 'titleCols'> & {
@@ -481,7 +481,7 @@ export type GridState = {
 
   // `things`; `index` empties them for another sheet.
   /** Those of very many are `brief` until they have been near the screen. */
-  held: SheetThing[];
+  things: SheetThing[];
   /** Null while asked for. */
   pictures: Map<string, { readonly url: string } | { readonly why: string } | null>;
   pictureNodes: Map<string, HTMLElement>;
@@ -521,7 +521,7 @@ export type GridState = {
   thingDropped: Pick<ThingDrag, 'id' | 'now'> | null;
   fillTo: Area | null;
   /** The block being moved, which of its cells the pointer took hold of, and where in the window that was. */
-  moveFrom: { readonly block: Area; readonly held: Place; readonly x: number; readonly y: number } | null;
+  moveFrom: { readonly block: Area; readonly grip: Place; readonly x: number; readonly y: number } | null;
   moveTo: Area | null;
   /** The split's part last pressed in. */
   activePart: PanePart | null;

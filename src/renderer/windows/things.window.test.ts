@@ -34,7 +34,7 @@ const boxOf = (selector: string): Promise<Box> =>
   })()`);
 const THING = '#grid .g-thing';
 
-async function drag(from: Box, dx: number, dy: number, held?: () => Promise<void>): Promise<void> {
+async function drag(from: Box, dx: number, dy: number, form?: () => Promise<void>): Promise<void> {
   const [x, y] = [Math.round(from.left + from.width / 2), Math.round(from.top + from.height / 2)];
   const mouse = (kind: 'move' | 'down' | 'up', share: number) =>
     driver.mouse({ kind, x: Math.round(x + dx * share), y: Math.round(y + dy * share) });
@@ -42,7 +42,7 @@ async function drag(from: Box, dx: number, dy: number, held?: () => Promise<void
   await mouse('down', 0);
   await mouse('move', 0.5);
   await mouse('move', 1);
-  await held?.();
+  await form?.();
   await mouse('up', 1);
 }
 
@@ -147,8 +147,8 @@ test('cells are never copied or changed for the thing that is chosen over them',
   for (const action of ON_CELLS) {
     await isRefused(action, () => program.window.send('qor:menu-action', { action }));
   }
-  for (const [pressed, held] of ON_CELLS_BY_KEY)
-    await isRefused(`${JSON.stringify(held)} ${pressed}`, () => key(pressed, held));
+  for (const [pressed, form] of ON_CELLS_BY_KEY)
+    await isRefused(`${JSON.stringify(form)} ${pressed}`, () => key(pressed, form));
   await isRefused('the bar', () => press('#cellbar-text'));
   // A right-click on a cell is about that cell.
   await pressCell(3, 2, { button: 'right' });
@@ -160,7 +160,7 @@ test('cells are never copied or changed for the thing that is chosen over them',
 
 test('whatever chooses cells lets go of the thing, or the next key would still be its', async () => {
   const isGone = '__calvora.grid.chosenThing() === null';
-  for (const [pressed, held] of [
+  for (const [pressed, form] of [
     ['Home', { ctrl: true }],
     ['a', { ctrl: true }],
     [' ', { ctrl: true }],
@@ -169,8 +169,8 @@ test('whatever chooses cells lets go of the thing, or the next key would still b
   ] as const) {
     await press(THING);
     await until(`!(${isGone})`);
-    await key(pressed, held);
-    await until(isGone).catch(() => assert.fail(`${JSON.stringify(held)} ${pressed} leaves the thing chosen`));
+    await key(pressed, form);
+    await until(isGone).catch(() => assert.fail(`${JSON.stringify(form)} ${pressed} leaves the thing chosen`));
     await key('Home', { ctrl: true });
   }
 });
@@ -207,7 +207,7 @@ test('saved and opened again, things lie where they lay', async () => {
   await hands.dragCells([1, 1], [3, 2]);
   await withMenu('#rb-chart', 'chart-column');
   await until(`__calvora.grid.chosenThing()?.kind === 'chart'`);
-  const boxes = () => run(`__calvora.sheetView.held.map(({ from, to, name }) => [name, from, to])`);
+  const boxes = () => run(`__calvora.sheetView.things.map(({ from, to, name }) => [name, from, to])`);
   const before = await boxes();
   await key('s', { ctrl: true });
   await until('__calvora.dirty === false && __calvora.acting === 0');
@@ -277,7 +277,7 @@ test('what is typed with a shape chosen goes into it, and a key through the cell
   await key('Home');
   await until('__calvora.grid.chosenThing() === null');
   // Without a mouse it is chosen by the name that the Name Box showed for it.
-  const name = await run<string>('__calvora.sheetView.held[0].name');
+  const name = await run<string>('__calvora.sheetView.things[0].name');
   await press('#cellbar-ref');
   await hands.write(name.toLowerCase());
   await key('Enter');

@@ -307,7 +307,7 @@ export type ScannedSheet = {
   readonly drawing: string | null;
   readonly legacyDrawing: string | null;
   /** How many of each stand after the cells. */
-  readonly held: {
+  readonly counts: {
     readonly conditionalFormatting: number;
     readonly dataValidation: number;
     readonly tablePart: number;

@@ -269,7 +269,7 @@ class KeptLines {
 
   #holdsSame(now: CellRecord, before: CellRecord): boolean {
     if (now.f !== before.f) return false;
-    const [value, had] = [heldIn(this.#now, now), heldIn(this.#opened, before)];
+    const [value, had] = [valueIn(this.#now, now), valueIn(this.#opened, before)];
     if (value.kind !== had.kind || value.v !== had.v) return false;
     return (
       codeOf(this.#now, now) === codeOf(this.#opened, before) || this.#shown(now) === shownIn(this.#opened, before)
@@ -348,7 +348,7 @@ class KeptLines {
     return this.#cells(side, row).flatMap(cell => {
       const isOpened = side === this.#opened;
       const col = isOpened ? lineAfter(cell.col, this.#cols) : lineBefore(cell.col, this.#cols) && cell.col;
-      return col === null ? [] : [JSON.stringify([col, cell.f, heldIn(side, cell), codeOf(side, cell)])];
+      return col === null ? [] : [JSON.stringify([col, cell.f, valueIn(side, cell), codeOf(side, cell)])];
     });
   }
 
@@ -432,7 +432,7 @@ const markupOf = ({ sheet }: SheetSide, row: RowEntry): string => (row.own ?? sh
 /** A row's cells as they read in another row. */
 const withRow = (markup: string, row: number): string => markup.replace(/(<c r="[A-Z]+)\d+"/g, `$1${row}"`);
 
-export const heldIn = ({ reader, sheet }: SheetSide, cell: CellRecord) =>
+export const valueIn = ({ reader, sheet }: SheetSide, cell: CellRecord) =>
   fileValue(reader, cell, cell.own ?? sheet.text);
 const codeOf = ({ reader }: SheetSide, cell: CellRecord): string => formatCodeOf(reader.styles, cell.s, reader.locale);
 export const shownIn = ({ reader, sheet }: SheetSide, cell: CellRecord): string => shownText(reader, sheet, cell) ?? '';

@@ -123,7 +123,7 @@ function subtotals(session: SessionState, key: SheetKey, chosen: Area, options: 
 
 /** Takes back the changes that put a list's totals in here; false, with everything as it stood, where others lie over them. */
 function takenBack(rail: Rail, key: SheetKey, list: Area): boolean {
-  const before = rail.keep();
+  const before = rail.copy();
   let [area, totals] = [list, rail.subtotalsHere(key, list)[0]];
   while (totals) {
     const { id, part } = totals;

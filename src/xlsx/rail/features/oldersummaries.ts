@@ -12,7 +12,7 @@ import { inArea } from '../areas.ts';
 import { originalValue } from '../cells/typing.ts';
 import { contentAt } from '../contents.ts';
 import { recalculated } from '../fileanswers.ts';
-import { baseOf, cellOf, openedView } from '../frame.ts';
+import { cellOf, framedOrNull, openedView } from '../frame.ts';
 import { sheetInfo } from '../identity.ts';
 import { objectsNow } from '../objects.ts';
 import { hasNow, madeOf, putText, textNow } from '../replay/replayparts.ts';
@@ -27,7 +27,7 @@ type Source = {
   readonly sheet: SheetKey;
   readonly area: Area;
   /** What a cell of the list held when the table was worked out. */
-  readonly held: (row: number, col: number) => CellValue['v'];
+  readonly then: (row: number, col: number) => CellValue['v'];
   /** Whether the list has more or fewer records now. */
   readonly resized: boolean;
 };
@@ -37,18 +37,18 @@ function sourceMade(rail: RailState, entry: SummaryEntry): Source | null {
   const area = listNow(rail, entry.list);
   if (area === null) return null;
   const { top, left, bottom, right } = area;
-  const held = (row: number, col: number): CellValue['v'] => {
+  const then = (row: number, col: number): CellValue['v'] => {
     const field = fields[col - left];
     const value = row === top ? (field?.heading ?? field?.name) : field?.values[row - top - 1];
     return (typeof value === 'object' ? value?.error : value) ?? null;
   };
   const resized = fields.length !== right - left + 1 || fields[0]?.values.length !== bottom - top;
-  return { of: entry, sheet, area, held, resized };
+  return { of: entry, sheet, area, then, resized };
 }
 
 /** The list of a PivotTable of the file. Other workbooks' lists do not change here. */
 function sourceOfFile(rail: RailState, part: string | null): Source | null {
-  const text = part === null ? null : baseOf(rail, part);
+  const text = part === null ? null : framedOrNull(rail, part);
   const source = text ? findTag(text, 'worksheetSource') : null;
   if (part === null || source === null || prefixedAttr(source, 'id') !== null) return null;
   const opened = findTag(original(rail, part).text, 'worksheetSource');
@@ -61,7 +61,7 @@ function sourcesOfModel(rail: RailState): readonly Source[] {
   const { pkg, workbookPart } = rail.book;
   if (!pkg.has(CONNECTIONS) || objectsNow(rail).pivots.length === 0) return [];
   const read = new Set(findTags(original(rail, CONNECTIONS).text, 'rangePr').map(tag => attr(tag, 'sourceName')));
-  const [before, now] = [original(rail, workbookPart).text, baseOf(rail, workbookPart)].map(text =>
+  const [before, now] = [original(rail, workbookPart).text, framedOrNull(rail, workbookPart)].map(text =>
     namesIn(text ?? '').filter(({ name }) => read.has(name)),
   );
   return now!.flatMap(({ name, text }) => {
@@ -94,21 +94,21 @@ function listOfFile(
   const area = table?.area ?? parseRange(said.ref ?? null);
   const sheetPart = sheet === undefined ? null : sheetInfo(rail, sheet)?.part;
   if (sheet === undefined || area === null || !sheetPart) return null;
-  const held = (row: number, col: number): CellValue['v'] => {
+  const then = (row: number, col: number): CellValue['v'] => {
     const { cell } = cellOf(rail, sheetPart, row, col);
     return cell ? originalValue(rail, sheetPart, cell).v : null;
   };
   const opened = table ? attr(findTag(original(rail, table.part).text, 'table'), 'ref') : said.opened;
   const was = parseRange(opened ?? null);
-  return { of, sheet, area, held, resized: was !== null && was.bottom - was.top !== area.bottom - area.top };
+  return { of, sheet, area, then, resized: was !== null && was.bottom - was.top !== area.bottom - area.top };
 }
 
-function hasChanged(rail: RailState, { sheet, area, held, resized }: Source): boolean {
+function hasChanged(rail: RailState, { sheet, area, then, resized }: Source): boolean {
   if (resized) return true;
   const part = sheetInfo(rail, sheet)?.part;
   if (!part) return false;
   const differs = (row: number, col: number): boolean =>
-    inArea({ row, col }, area) && (contentAt(rail, sheet, row, col).shown.v ?? null) !== held(row, col);
+    inArea({ row, col }, area) && (contentAt(rail, sheet, row, col).shown.v ?? null) !== then(row, col);
   for (const { part: on, row, col } of inOrder(rail, 'value')) if (on === part && differs(row, col)) return true;
   for (const { part: on, row, col } of rail.ask.clearedNow(rail).values()) {
     if (on === part && differs(row, col)) return true;
