@@ -427,8 +427,12 @@ export type ChartAnswer =
 /** Where in its box a control is pressed, and how large that is, in points. */
 export type PressedPlace = { readonly x: number; readonly y: number; readonly w: number; readonly h: number };
 
-/** What pressing a control of a form types into its cell, or what there is to choose from, of which the number is typed. */
+/**
+ * What pressing a control of a form types into its cell, or what there is to choose from, of which the number is typed; of a
+ * button its macro.
+ */
 export type ControlPressed =
+  | { readonly ok: true; readonly macro: string }
   | ({ readonly ok: true; readonly sheet: number; readonly ref: string } & (
       | { readonly text: string }
       | { readonly items: readonly string[]; readonly chosen: number }

@@ -236,6 +236,11 @@ test('a control that is pressed types into its cell, or offers what it has', t =
   }
 });
 
+test('a button names its macro as it is pressed', t => {
+  const { prep } = sessionWithControl(t, 'Button', '<x:FmlaMacro>[0]!Module1.Total</x:FmlaMacro>');
+  assert.deepEqual(controlPressed(prep, 0, 0, { x: 5, y: 5, w: 90, h: 60 }), { ok: true, macro: 'Module1.Total' });
+});
+
 test('a sheet tells of the picture behind its cells, which is asked for as no thing is', t => {
   const parts = {
     'xl/worksheets/_rels/sheet1.xml.rels': relsXml([['p', 'image', '../media/image1.png']]),

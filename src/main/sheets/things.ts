@@ -154,6 +154,7 @@ export function drawnChart(
 /** A control of a form pressed: what is to be typed where, or chosen first. */
 export function controlPressed(prep: PreparedView, index: number, n: number, place: PressedPlace): ControlPressed {
   const shape = thingAt(prep, index, n)?.thing?.shape;
+  if (shape?.control?.macro) return { ok: true, macro: shape.control.macro };
   return shape?.control && shape.linked
     ? formPressed(prep, index, shape, place)
     : refused('There is no such control on the sheet any more.');

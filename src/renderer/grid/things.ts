@@ -583,7 +583,8 @@ export function makeThings(state: GridState, { geometry, screen, rows, options, 
           const node = object.group ? groupBox(shown, object.group) : thingNode(shown);
           node.classList.add('g-thing');
           if (!isControl) node.dataset['thing'] = String(n);
-          else if (object.shape?.linked && options.onControl) node.dataset['control'] = String(n);
+          else if ((object.shape?.linked || object.shape?.control?.macro) && options.onControl)
+            node.dataset['control'] = String(n);
           else node.classList.add('g-control');
           return node;
         };

@@ -159,7 +159,7 @@ export type GridOptions = {
   readonly onOutline?: (request: OutlineRequest) => void;
   readonly onThing?: (request: ThingRequest) => void;
   readonly onTick?: (cell: Place) => void;
-  /** A control of a form that is linked to a cell was pressed. */
+  /** A control of a form that is linked to a cell, or runs a macro, was pressed. */
   readonly onControl?: (press: ControlPress) => void;
   readonly onSplitMoved?: (move: SplitMove) => void;
   /** 1 for the wheel turned away from the person, with Ctrl held. */

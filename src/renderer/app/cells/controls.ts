@@ -1,6 +1,7 @@
-/** The controls of a form: pressed, they type into the cell that they are linked to. */
+/** The controls of a form: pressed, they type into the cell that they are linked to, and a button shows its macro to run. */
 
 import type { ControlPress } from '../../grid/types.ts';
+import { act } from '../actions.ts';
 import { qor, waitedFor } from '../bridge.ts';
 import { applied, changeable } from '../command.ts';
 import { shownNow } from '../current.ts';
@@ -19,6 +20,10 @@ async function pressed({ n, place, box }: ControlPress): Promise<void> {
   if (!still()) return;
   if (!answer.ok) {
     refuse(answer.why);
+    return;
+  }
+  if ('macro' in answer) {
+    await act('macros-open', { macro: answer.macro });
     return;
   }
   const typed = async (text: string): Promise<void> => {
