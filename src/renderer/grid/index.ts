@@ -465,7 +465,8 @@ export function create(host: HTMLElement, options: GridOptions = {}): Grid {
     },
     chosenThing() {
       const object = state.things.find(({ id }) => state.thing !== null && id === state.thing.id);
-      return object ? { id: state.thing!.id, name: object.name, kind: object.kind } : null;
+      if (object === undefined) return null;
+      return { id: state.thing!.id, name: object.name, kind: object.kind, slices: object.group?.slices === true };
     },
     chooseThing(id) {
       const object = state.things.find(one => one.id === id);

@@ -159,6 +159,8 @@ export type GridOptions = {
   readonly onOutline?: (request: OutlineRequest) => void;
   readonly onThing?: (request: ThingRequest) => void;
   readonly onTick?: (cell: Place) => void;
+  /** A control of a form that is linked to a cell, or runs a macro, was pressed. */
+  readonly onControl?: (press: ControlPress) => void;
   readonly onSplitMoved?: (move: SplitMove) => void;
   /** 1 for the wheel turned away from the person, with Ctrl held. */
   readonly onZoomWheel?: (dir: 1 | -1) => void;
@@ -173,6 +175,13 @@ export type GridOptions = {
 
 /** A font's name in the workbook to the families it is drawn in. */
 export type Typefaces = FontAnswer['byFont'];
+
+/** The n-th of a layout's things, pressed at a place of its box in points; `box` is where that lies in the window. */
+export type ControlPress = {
+  readonly n: number;
+  readonly place: { readonly x: number; readonly y: number; readonly w: number; readonly h: number };
+  readonly box: DOMRect;
+};
 
 export type GridSources = {
   readonly looks: readonly Look[];
@@ -278,7 +287,13 @@ export type VisibleCells = {
 export type Grid = {
   /** The main part's cells after each draw; null before the first. */
   readonly visible: VisibleCells | null;
-  readonly chosenThing: () => { readonly id: number; readonly name: string | null; readonly kind: string } | null;
+  readonly chosenThing: () => {
+    readonly id: number;
+    readonly name: string | null;
+    readonly kind: string;
+    /** It is a slicer or a timeline. */
+    readonly slices: boolean;
+  } | null;
   readonly chooseThing: (id: number | null) => void;
   /** Chooses the picture, shape or chart of a name and shows it; false where none has that name. */
   readonly chooseThingNamed: (name: string) => boolean;

@@ -11,7 +11,7 @@ import { change, changeable, chosenForChange, type OnSheet, putOnSheet, read } f
 import { shownNow } from '../app/current.ts';
 import { $, el } from '../app/elements.ts';
 import { linesBox } from '../app/inputs.ts';
-import { refuse } from '../app/note.ts';
+import { note, refuse } from '../app/note.ts';
 import { swatch } from '../app/ribbon/colours.ts';
 import { LISTS } from '../app/ribbon/lists.ts';
 import { gridNow, gridOf } from '../app/sheetgrid.ts';
@@ -49,6 +49,15 @@ async function showThing(id: number | null): Promise<void> {
   const { thing, editable } = found;
   state.thing = thing;
   thingChosen();
+  if (gridNow()?.chosenThing()?.slices) {
+    const name = thing.name || 'This';
+    note(
+      `${name} shows what is chosen in it. Only Excel can choose something else: save the workbook and press it there.`,
+      {
+        brief: true,
+      },
+    );
+  }
   const own = isOwn(thing);
   showTools([
     ...(editable && (own || thing.kind === 'chart') ? (['rb-thing-words'] as const) : []),

@@ -161,7 +161,7 @@ const eachOnce = (cells: readonly SheetCell[]): SheetCell[] => [
  * The opened book read through changed texts, with what copied sheets have beside their cells. Sheets added here can be read,
  * but are not among its names.
  */
-function viewOf(rail: RailState, texts: PartTexts): BookView {
+export function viewOf(rail: RailState, texts: PartTexts): BookView {
   const { pkg } = rail.book;
   const copied = new Map(copiedParts(rail).map(({ part, type }) => [part, type]));
   const textNow = (name: string): string | null => {

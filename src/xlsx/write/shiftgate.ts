@@ -101,7 +101,8 @@ export type FormulaPlace =
   | { readonly kind: 'sheet'; readonly sheet: SheetKey; readonly ref: null; readonly dropdown: boolean }
   /** `local` is the place of the sheet that a name of one sheet belongs to. */
   | { readonly kind: 'name'; readonly name: string; readonly local: SheetKey | null }
-  | { readonly kind: 'chart' | 'table'; readonly part: string };
+  /** `at` is its place among the formulas of the part. */
+  | { readonly kind: 'chart' | 'table'; readonly part: string; readonly at: number };
 
 export type BookFormula = { readonly where: FormulaPlace; readonly text: string; readonly parsed: FormulaScan };
 
@@ -528,7 +529,6 @@ const ruleSentence = ({ what, sqref }: { readonly what: string; readonly sqref: 
   ruleParts(what, `${sheet}!${sqref.trim().split(/\s+/)[0]}`);
 
 const chartsHold: Step = ({ book, sheet, formulas, change, S, chartsGone }) => {
-  if (sheet.orig === null) return null;
   const typeOf = contentTypesOf(book.pkg);
   for (const name of book.pkg.names()) {
     if (typeOf(name) === CHARTEX_TYPE) {

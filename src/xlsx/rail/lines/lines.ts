@@ -11,6 +11,7 @@ import type { BookFormula, ShiftContext } from '../../write/shiftgate.ts';
 import { thingInWay } from '../../write/shiftwords.ts';
 import { areaRef, MAX_COL, MAX_ROW } from '../areas.ts';
 import { NO_SUCH_SHEET, NOT_WRITTEN_BACK } from '../checks.ts';
+import { viewRead } from '../features/drawn.ts';
 import { fillInserted } from '../features/growth.ts';
 import { notesGone } from '../features/notes.ts';
 import { casesSetOn } from '../features/scenarios.ts';
@@ -191,7 +192,7 @@ export function shiftCheck(
   const { formulas, unplaced } = formulasOf(rail, part, framed(rail, part));
   const context = {
     // With the names as they stand.
-    book: withCopies(rail, frame(rail).calcView ?? frame(rail).view),
+    book: withCopies(rail, viewRead(rail)),
     sheet: { ...targetOf(rail, key), shown: name },
     formulas: formulasMoved(rail),
     whereOf: (formula: BookFormula) => whereOf(rail, formula),
