@@ -50,7 +50,12 @@ const SIGNS: ReadonlyMap<string, () => unknown> = new Map([
   ['Ctrl+Shift+"', copiesAbove],
   ['F8', saysOf('Hold Shift with the arrow keys, or while you press a cell, to choose all up to there.')],
   ['Ctrl+e', saysOf('There is no Flash Fill here: Split text, on the Tidy tab, parts a column of texts.')],
-  ['Ctrl+h', saysOf('Nothing is replaced at once here: Find (Ctrl+F) goes from place to place, to type over each.')],
+  [
+    'Ctrl+h',
+    saysOf(
+      'Nothing is replaced at once here: Find (Ctrl+F) goes from place to place. To change a text all down a column, sift by it, choose the cells, type the new one and press Ctrl+Enter.',
+    ),
+  ],
   ['F4', saysOf("F4 repeats nothing here: Copy look, on the Cells tab, puts a cell's look on others.")],
   ['F7', saysOf("Spelling is not checked here: a column's sift button lists its texts, each once.")],
   ['Shift+F3', saysOf('Functions are found as you type: begin with = and the first letters of a name.')],

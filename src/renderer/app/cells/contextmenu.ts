@@ -8,7 +8,7 @@ import { qor } from '../bridge.ts';
 import { chosenBox, inWindow } from '../cellarea.ts';
 import { cellsChosen, change, changeable } from '../command.ts';
 import { $, button, el, icon } from '../elements.ts';
-import { note } from '../note.ts';
+import { noteDeleted } from '../note.ts';
 import { closeMenu } from '../ribbon/menus.ts';
 import { focusGrid, gridOf } from '../sheetgrid.ts';
 import { closeTabMenu } from '../sheets/tabmenu.ts';
@@ -40,7 +40,7 @@ async function shiftLines(axis: Axis, at: number, count: number, insert: boolean
   const gone = (state.changes[0]?.moved ?? []).reduce((sum, move) => sum + move.count, 0);
   const shown = gone === 1 ? 'row that shows' : `${gone} rows that show`;
   const what = gone === count ? words : `the ${shown} from ${at} to ${at + count - 1}`;
-  note(`Deleted ${what}. Undo brings ${gone === 1 ? 'it' : 'them'} back.`);
+  noteDeleted(`Deleted ${what}. Undo brings ${gone === 1 ? 'it' : 'them'} back.`, made);
 }
 
 const shiftSelected = (axis: Axis, insert: boolean) => async () => {

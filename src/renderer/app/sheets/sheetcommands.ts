@@ -2,7 +2,7 @@
 import { qor } from '../bridge.ts';
 import { applied, changeable } from '../command.ts';
 import { readyForCommand } from '../followers.ts';
-import { note } from '../note.ts';
+import { note, noteDeleted } from '../note.ts';
 import { state } from '../state.ts';
 import type { ActionData, Feature, ShownBook } from '../types.ts';
 import { closeTabMenu } from './tabmenu.ts';
@@ -28,7 +28,8 @@ const dropSheet = command(({ bookId }, index) => qor.deleteSheet(bookId, index),
 async function deleteSheet(data: ActionData): Promise<void> {
   const name = state.book?.sheets[tabOf(data)]?.name;
   if (name === undefined) return;
-  if (await dropSheet(data)) note(`Deleted "${name}". Undo brings it back, with everything on it.`);
+  const made = await dropSheet(data);
+  if (made) noteDeleted(`Deleted "${name}". Undo brings it back, with everything on it.`, made);
 }
 
 /** One visible tab to the left or right: hidden sheets, which have none, are passed. */
