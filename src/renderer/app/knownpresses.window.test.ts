@@ -197,14 +197,50 @@ test('a drag is ended by Escape, and a tab dragged along says how a sheet is mov
     await keys('Escape');
     await mouse({ kind: 'up', x, y: y + 70, clicks: 1 });
   }
-  const [from, to] = [await boxOf('[data-index="0"]'), await boxOf('[data-index="1"]')];
-  await drag([from.left + 9, from.top + 9], [to.left + 9, to.top + 9]);
-  await says('A sheet is moved from the menu of its tab');
   assert.equal(await run('__calvora.changes.length'), 0);
   await write('here');
   await keys('Enter');
   await reads(shows('A2 A3'), 'here,');
   await undoAll();
+});
+
+test('a tab dragged along moves its sheet to where the mark stands, with Ctrl a copy of it, and Escape calls it off', async () => {
+  const names = `__calvora.sheets.map(sheet => sheet.name).join()`;
+  const mark = `document.querySelector('.cv-tab-mark')?.getBoundingClientRect().left ?? null`;
+  /** Takes hold of the first tab, and goes with it over the second. */
+  const takeFirst = async (held: Held = {}): Promise<Point> => {
+    const [from, to] = [await boxOf('[data-index="0"]'), await boxOf('[data-index="1"]')];
+    const [y, x] = [from.top + 9, to.right - 5];
+    await mouse({ kind: 'move', x: from.left + 9, y });
+    await mouse({ kind: 'down', x: from.left + 9, y, clicks: 1 });
+    await mouse({ kind: 'move', x: from.left + 30, y, ...held });
+    await mouse({ kind: 'move', x, y, ...held });
+    const place = await run<number>(mark);
+    assert.ok(Math.abs(place - to.right) <= 3, `the mark stands at ${place}, not at ${to.right}`);
+    return [x, y];
+  };
+  const [x, y] = await takeFirst();
+  await keys('Escape');
+  await reads(mark, null);
+  await mouse({ kind: 'up', x, y, clicks: 1 });
+  assert.equal(await run('__calvora.changes.length'), 0);
+  for (const [held, order, shown] of [
+    [{}, 'Two,One', 1],
+    [{ ctrl: true }, 'One,Two,One (2)', 2],
+  ] as const) {
+    await takeFirst(held);
+    await mouse({ kind: 'up', x, y, clicks: 1, ...held });
+    await reads(`[${names}, __calvora.sheet]`, [order, shown]);
+    await undoAll();
+    await reads(names, 'One,Two');
+  }
+  await comeTo(0);
+  // Away from the tabs nothing is dropped.
+  await takeFirst();
+  await mouse({ kind: 'move', x, y: y - 200 });
+  await mouse({ kind: 'up', x, y: y - 200, clicks: 1 });
+  await reads(mark, null);
+  assert.equal(await run('__calvora.changes.length'), 0);
 });
 
 test('after a double-click on nothing round the cells, text goes into the chosen cell', async () => {
