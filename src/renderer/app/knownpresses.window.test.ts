@@ -71,7 +71,7 @@ const undoAll = async (): Promise<void> => {
 test('a block dropped over something asks first, and Cancel leaves all as it was', async () => {
   await pressCell(1, 1);
   await dragBlock(1, 0);
-  assert.equal((await program.answer('Cancel')).detail, 'B1 holds something already. Put the cells over it?');
+  assert.equal((await program.answer('Cancel')).message, 'B1 holds something already. Put the cells over it?');
   await reads(shows('A1 B1'), 'a,b');
   await dragBlock(1, 0);
   await program.answer('Put them over it');
@@ -133,11 +133,49 @@ test('a column dragged on by its edge with Shift goes in between, and nothing is
   // Without Shift it would lie over the one there.
   await hands.pressAt([x, y - 20]);
   await dragBlock(1, 0);
-  assert.match((await program.answer('Cancel')).detail ?? '', /^C:C holds something already/);
+  assert.match((await program.answer('Cancel')).message, /^C:C holds something already/);
   await pressCell(1, 1);
   await dragBlock(1, 0, { shift: true });
   await says('With Shift whole rows or columns go in between others');
   await press('#note-close');
+});
+
+test('Ctrl and + put a cut row in where one is chosen, and make room for a copied one', async () => {
+  const chooseRow = async (row: number): Promise<void> => {
+    await pressCell(row, 2);
+    await key(' ', { shift: true });
+  };
+  for (const [how, from, to, order] of [
+    ['x', 2, 1, '1,a,'],
+    ['x', 1, 3, '1,a,'],
+    ['c', 1, 2, 'a,,1'],
+  ] as const) {
+    await chooseRow(from);
+    await key(how, { ctrl: true });
+    await until('__calvora.copying !== null');
+    await chooseRow(to);
+    await key('+', { ctrl: true });
+    await reads(shows('A1 A2 A3'), order);
+    if (how === 'x') assert.equal(await run('__calvora.changes.length'), 1);
+    else await says('There is room now: Ctrl+V puts in what has the moving border.');
+    await undoAll();
+  }
+});
+
+test('text split over filled cells asks once whether to write over them', async () => {
+  await pressCell(10, 1);
+  await write('x y');
+  await keys('Tab', 'z', 'Enter');
+  await pressCell(10, 1);
+  await press('#tab-tidy');
+  await press('.cv-format [data-action="split-open"]');
+  await until(`document.getElementById('tidy-preview')?.textContent.includes('xy')`);
+  await press('#tidy-apply');
+  const { message, detail } = await program.answer('Put them over it');
+  assert.match(message, /^There is something in the cells the pieces go into already\. Put the pieces over it\?$/);
+  assert.equal(detail, 'Undo brings back what is there now.');
+  await reads(shows('A10 B10'), 'x,y');
+  await undoAll();
 });
 
 test('a press on a link within the workbook follows it; held longer, or for a formula, it chooses the cell', async () => {
@@ -185,7 +223,7 @@ test('several tabs cannot be chosen, which is said, and typing goes on in the sh
   }
 });
 
-test('a drag is ended by Escape, and a tab dragged along says how a sheet is moved', async () => {
+test('a drag is ended by Escape', async () => {
   await pressCell(2, 1);
   for (const selector of ['#grid .g-fill-handle', '#grid .g-sel']) {
     const { left, top } = await boxOf(selector);
