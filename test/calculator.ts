@@ -19,7 +19,7 @@ export type CalculatorOptions = MadeOptions & { readonly calc?: Partial<CalcOpti
 
 function optionsOver(book: ReadableBook, options: Partial<CalcOptions> = {}): CalcOptions {
   return {
-    original: part => textOf(book.pkg.read(part)),
+    textOf: part => textOf(book.pkg.read(part)),
     locale: EN_US,
     typing: {},
     today: { y: 2026, m: 3, d: 14 },
@@ -57,7 +57,7 @@ export function calculatorOptions(book: OpenedBook): CalcOptions {
   const rich = fromPackage(book.pkg, rels, REL);
   const today = new Date();
   return {
-    original: part => partText(book.pkg, part),
+    textOf: part => partText(book.pkg, part),
     strings: strings === null ? undefined : readSharedStrings(partText(book.pkg, strings)).text,
     locale: EN_US,
     typing: {},

@@ -56,6 +56,7 @@ import type {
   ChangeRecord,
   ChartAnswer,
   ChartKind,
+  ControlPressed,
   Copying,
   CopyKind,
   Corner,
@@ -92,6 +93,7 @@ import type {
   PdfAnswer,
   PictureAnswer,
   Place,
+  PressedPlace,
   PrintAnswer,
   PrintJob,
   PrintWindowJob,
@@ -238,6 +240,8 @@ export const OPERATIONS = {
   },
   picture: asks<[...OnSheet, n: number], PictureAnswer>(book, sheet, numberOr0),
   chart: asks<[...OnSheet, n: number, w: number, h: number], ChartAnswer>(book, sheet, numberOr0, numberOr0, numberOr0),
+  /** The n-th thing, a control of a form, is pressed at a place of its box, in points. */
+  controlPressed: asks<[...OnSheet, n: number, place: PressedPlace], ControlPressed>(book, sheet, numberOr0, flat),
   cell: finds<OnCell, CellDetail | null>(null, book, sheet, cell),
   resolveFonts: finds<[id: BookId, available: Readonly<Record<string, boolean>>], FontAnswer>(
     { byFont: {}, summary: '' },

@@ -9,7 +9,7 @@ import type { Area } from '../../xlsx/read/types.ts';
 import { areaOfLines } from '../../xlsx/write/refshift.ts';
 import { moveCells, type PasteAnswer } from './clipboard.ts';
 import { asUsed, wholeOf } from './copies.ts';
-import { heldBySize } from './features/things.ts';
+import { sizedThings } from './features/things.ts';
 import { totalsLeft } from './lefttotals.ts';
 import { refresh, takenOut } from './refresh.ts';
 import { done, railOf, refused } from './steps.ts';
@@ -21,7 +21,7 @@ function moveBetween(session: SessionState, key: SheetKey, lines: Area, to: Area
     return refused('With Shift whole rows or columns go in between others: choose those, or drag without Shift.');
   }
   const rail = railOf(session);
-  const before = rail.keep();
+  const before = rail.copy();
   let stands = false;
   try {
     const answer = moveInSteps(session, key, whole, lines, to);
@@ -42,7 +42,7 @@ function moveInSteps(session: SessionState, key: SheetKey, whole: 'rows' | 'cols
   const count = last - first + 1;
   const isOn = wanted > first;
   const shift = (change: LineChange, group?: number) => {
-    const made = rail.shiftLines(key, change, heldBySize(session, key, [change]), group);
+    const made = rail.shiftLines(key, change, sizedThings(session, key, [change]), group);
     // Each step reads the sheet as the one before has left it, also where nobody looks.
     if (made.ok) refresh(session);
     return made;

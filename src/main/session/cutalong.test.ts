@@ -9,7 +9,7 @@ import { why } from '../../../test/refusals.ts';
 import { madeSession } from '../../../test/session.ts';
 import { areaRef } from '../../xlsx/rail/areas.ts';
 import type { SheetKey } from '../../xlsx/read/types.ts';
-import { rulesOf as colourRulesOf } from '../sheets/overlays.ts';
+import { rulesOf as colourRulesOf } from '../sheets/givenlooks.ts';
 import type { Session } from './index.ts';
 import { railOf } from './steps.ts';
 

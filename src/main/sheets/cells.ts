@@ -221,8 +221,8 @@ export class SheetCells {
   }
 
   get entryRules(): readonly EntryRule[] {
-    const { around, held } = this.#sheet;
-    return (this.#entryRules ??= held.dataValidation === 0 ? [] : rulesOf(around));
+    const { around, counts } = this.#sheet;
+    return (this.#entryRules ??= counts.dataValidation === 0 ? [] : rulesOf(around));
   }
 
   /** The warnings that a person waved away. */

@@ -87,7 +87,7 @@ export type PointRequest = {
   readonly row?: number;
   readonly col?: number;
   /** With Ctrl it is one more, beside those before; with Shift the last one goes as far as here. */
-  readonly held?: 'ctrl' | 'shift' | undefined;
+  readonly withKey?: 'ctrl' | 'shift' | undefined;
 };
 
 type DragRequest = { readonly from: Area; readonly to: Area };
@@ -159,6 +159,8 @@ export type GridOptions = {
   readonly onOutline?: (request: OutlineRequest) => void;
   readonly onThing?: (request: ThingRequest) => void;
   readonly onTick?: (cell: Place) => void;
+  /** A control of a form that is linked to a cell, or runs a macro, was pressed. */
+  readonly onControl?: (press: ControlPress) => void;
   readonly onSplitMoved?: (move: SplitMove) => void;
   /** 1 for the wheel turned away from the person, with Ctrl held. */
   readonly onZoomWheel?: (dir: 1 | -1) => void;
@@ -173,6 +175,13 @@ export type GridOptions = {
 
 /** A font's name in the workbook to the families it is drawn in. */
 export type Typefaces = FontAnswer['byFont'];
+
+/** The n-th of a layout's things, pressed at a place of its box in points; `box` is where that lies in the window. */
+export type ControlPress = {
+  readonly n: number;
+  readonly place: { readonly x: number; readonly y: number; readonly w: number; readonly h: number };
+  readonly box: DOMRect;
+};
 
 export type GridSources = {
   readonly looks: readonly Look[];
@@ -190,7 +199,7 @@ export type GridSources = {
 
 /** What the grid reads of a sheet; a printed page's view has no more. */
 export type GridView = Pick<SheetLayout, 'layout'> &
-  Partial<Pick<SheetLayout, 'name' | 'links' | 'notes' | 'threads' | 'held' | 'drawing' | 'backdrop' | 'minorFont'>>;
+  Partial<Pick<SheetLayout, 'name' | 'links' | 'notes' | 'threads' | 'things' | 'drawing' | 'backdrop' | 'minorFont'>>;
 
 /** One page of a print job at the job's scale. */
 type PrintedPage = Pick<PrintJob['pages'][number], 'rows' | 'cols' | 'titleRows' | 'titleCols'> & {
@@ -278,7 +287,13 @@ export type VisibleCells = {
 export type Grid = {
   /** The main part's cells after each draw; null before the first. */
   readonly visible: VisibleCells | null;
-  readonly chosenThing: () => { readonly id: number; readonly name: string | null; readonly kind: string } | null;
+  readonly chosenThing: () => {
+    readonly id: number;
+    readonly name: string | null;
+    readonly kind: string;
+    /** It is a slicer or a timeline. */
+    readonly slices: boolean;
+  } | null;
   readonly chooseThing: (id: number | null) => void;
   /** Chooses the picture, shape or chart of a name and shows it; false where none has that name. */
   readonly chooseThingNamed: (name: string) => boolean;
@@ -468,7 +483,7 @@ export type GridState = {
 
   // `things`; `index` empties them for another sheet.
   /** Those of very many are `brief` until they have been near the screen. */
-  held: SheetThing[];
+  things: SheetThing[];
   /** Null while asked for. */
   pictures: Map<string, { readonly url: string } | { readonly why: string } | null>;
   pictureNodes: Map<string, HTMLElement>;
@@ -508,7 +523,7 @@ export type GridState = {
   thingDropped: Pick<ThingDrag, 'id' | 'now'> | null;
   fillTo: Area | null;
   /** The block being moved, which of its cells the pointer took hold of, and where in the window that was. */
-  moveFrom: { readonly block: Area; readonly held: Place; readonly x: number; readonly y: number } | null;
+  moveFrom: { readonly block: Area; readonly grip: Place; readonly x: number; readonly y: number } | null;
   moveTo: Area | null;
   /** The split's part last pressed in. */
   activePart: PanePart | null;

@@ -121,7 +121,7 @@ function drawingOf(
   return {
     type: group.type,
     points: numbers.map(one => (one === null ? null : isWinLoss ? Math.sign(one) : up(one))),
-    base: group.type === 'column' ? share(up(0)) : null,
+    foot: group.type === 'column' ? share(up(0)) : null,
     joined: group.empty === 'span',
     marks: marksOf(group, numbers, own, colours),
     color: colours.series,

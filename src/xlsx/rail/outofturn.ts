@@ -57,7 +57,7 @@ function readersOfLeft(rail: RailState, move: CellMove): ReadonlyMap<CellKey, Re
 function coveredCell(rail: RailState, change: readonly RailEntry[], since: number): string | null {
   const newer = inOrder(rail, 'merge').filter(entry => entry.id > since);
   const separated = change.filter(entry => entry.kind === 'unmerge');
-  return coveredIn(rail, newer, heldUnder) ?? coveredIn(rail, separated, typedUnder);
+  return coveredIn(rail, newer, coveredBy) ?? coveredIn(rail, separated, typedUnder);
 }
 
 type Joining = MergeEntry | UnmergeEntry;
@@ -84,7 +84,7 @@ function coveredIn(
 
 const isFirst = ({ row, col }: CellPlace, { top, left }: Area): boolean => row === top && col === left;
 
-function heldUnder(rail: RailState, { sheet }: Joining, areas: readonly Area[]): Covered {
+function coveredBy(rail: RailState, { sheet }: Joining, areas: readonly Area[]): Covered {
   for (const area of areas) {
     let ref: string | null = null;
     eachCellOf(area, (row, col) => {

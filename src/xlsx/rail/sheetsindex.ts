@@ -48,7 +48,7 @@ import {
   sheetInfo,
   sheetsNow,
 } from './identity.ts';
-import { fileNameKey } from './kinds.ts';
+import { drawnKey, fileNameKey } from './kinds.ts';
 import { entryAt, formulasTyped, inOrder, keptFor, keptOfOpened, original, stands } from './state.ts';
 import type { SheetKey, ValueEntry } from './types/entries.ts';
 import type { RailState } from './types/state.ts';
@@ -145,7 +145,7 @@ function besideFormulas(part: string, type: string | null, textOf: () => string)
   const kind = chart ? 'chart' : 'table';
   return Array.from(
     formulaElements(textOf(), chart ? CHART_FORMULAS : TABLE_FORMULAS),
-    ({ text }) => new IndexedFormula({ kind, part }, text),
+    ({ text }, at) => new IndexedFormula({ kind, part, at }, text),
   );
 }
 
@@ -279,6 +279,10 @@ export const nameNaming = (rail: RailState, words: SheetWords, key: SheetKey | n
     ({ now }) => now !== null && scopeOf(rail, now.scope) !== key && readsSheet(now.text, words),
   )?.now?.name ?? null;
 
+/** Whether a chart or a shape of the file, on another sheet, reads cells of this one that were put there here. */
+export const drawnNaming = (rail: RailState, words: SheetWords, except: string | null): boolean =>
+  inOrder(rail, 'drawn').some(({ part, text }) => part !== except && readsSheet(text, words));
+
 /** The sheet on which a name counts alone; null for the whole workbook. */
 export const scopeOf = (rail: RailState, scope: number): SheetKey | null =>
   scope < 0 ? null : keyOfPlace(scope, rail.book.sheets.length);
@@ -321,6 +325,7 @@ function standsNow(rail: RailState, formula: BookFormula): boolean {
   const { where } = formula;
   if (nameChanged(rail, formula) || isGone(rail, formula)) return false;
   if (where.kind === 'chart' || where.kind === 'table') {
+    if (entryAt(rail, 'drawn', drawnKey(where.part, where.at)) !== null) return false;
     return !inOrder(rail, 'sheet-delete').some(({ part }) => part !== null && partsOn(rail, part).has(where.part));
   }
   const sheet = where.kind === 'sheet' ? where.sheet : where.kind === 'name' ? where.local : null;
@@ -370,6 +375,7 @@ export function referenceTo(rail: RailState, key: SheetKey): string | null {
   if (rule) return `the rule made on "${rule}"`;
   const named = nameNaming(rail, words, key);
   if (named !== null) return `the name ${named}`;
+  if (drawnNaming(rail, words, part)) return 'a chart or a shape';
   const beside = part === null ? new Set<string>() : partsOn(rail, part);
   const formula = allFormulas(rail).find(one => {
     const { where, text } = one;

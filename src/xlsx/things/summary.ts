@@ -11,11 +11,11 @@ import { numberText } from '../write/splice.ts';
 import type { PlacedSummary, SummaryCell, SummaryField, SummaryOrder, SummaryRequest, SummaryTable } from './types.ts';
 
 /** The cells that a table fills, from its first one on. */
-export const areaOfTable = ({ corner, laid }: PlacedSummary): Area => ({
+export const areaOfTable = ({ corner, grid }: PlacedSummary): Area => ({
   top: corner.row,
   left: corner.col,
-  bottom: corner.row + laid.height - 1,
-  right: corner.col + laid.width - 1,
+  bottom: corner.row + grid.height - 1,
+  right: corner.col + grid.width - 1,
 });
 
 // ---- The list -----------------------------------------------------------------------------------------------------------

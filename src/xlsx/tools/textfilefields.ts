@@ -96,13 +96,13 @@ export function fieldValue(field: string, ctx: FieldContext): FieldFormula | Fie
   if (figures?.comma && typed !== asTyped && isPointed(field, typed)) {
     return { ...text, unlike: `${field}, written with a point where this file's decimals are read with a comma` };
   }
-  if (typed.refused === undefined) {
+  if (typed.why === undefined) {
     // A file may hold a million fields: no record more than needed for each.
     const { kind: is, v, numFmtId, numFmtCode = null } = typed;
     return { kind: is, v, numFmtId, numFmtCode, wrap } as FieldCell;
   }
   // A date with its month's name and a time, which typing does not take either, is text.
-  if (typed.refused !== REFUSE_SIGN_FORMULA) return text;
+  if (typed.why !== REFUSE_SIGN_FORMULA) return text;
   const formula = signFormula(field);
   return formula === null || (figures?.comma && commaOutside(field)) ? text : { formula };
 }

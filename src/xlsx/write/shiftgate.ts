@@ -35,7 +35,7 @@ import {
 import { DRAWING_TYPES, shapeLinks } from './shapelinks.ts';
 import { decodeFormula, mentions, sameName } from './sheetnames.ts';
 import { topLevelFrom } from './sheetxml.ts';
-import { type Anchored, anchoredIn, heldBy, isInWay } from './shiftanchors.ts';
+import { type Anchored, anchoredIn, isInWay, thingLines } from './shiftanchors.ts';
 import { afterCells } from './shiftaround.ts';
 import { boundProblem, unmovedOn } from './shiftbeside.ts';
 import { CellFinder } from './shiftcells.ts';
@@ -101,7 +101,8 @@ export type FormulaPlace =
   | { readonly kind: 'sheet'; readonly sheet: SheetKey; readonly ref: null; readonly dropdown: boolean }
   /** `local` is the place of the sheet that a name of one sheet belongs to. */
   | { readonly kind: 'name'; readonly name: string; readonly local: SheetKey | null }
-  | { readonly kind: 'chart' | 'table'; readonly part: string };
+  /** `at` is its place among the formulas of the part. */
+  | { readonly kind: 'chart' | 'table'; readonly part: string; readonly at: number };
 
 export type BookFormula = { readonly where: FormulaPlace; readonly text: string; readonly parsed: FormulaScan };
 
@@ -343,7 +344,7 @@ const thingsOf = ({ pkg }: ShiftBook, { drawing }: SheetParts): readonly Anchore
 
 const thingsHold: Step = ({ things, change, S, thingsAside }) => {
   const stopped = things()?.find(
-    thing => isInWay(heldBy(thing, change.axis), change) && !thingsAside?.has(thing.named().id ?? 0),
+    thing => isInWay(thingLines(thing, change.axis), change) && !thingsAside?.has(thing.named().id ?? 0),
   );
   return stopped === undefined ? null : thingInWay(S, stopped.named().name, change);
 };
@@ -528,7 +529,6 @@ const ruleSentence = ({ what, sqref }: { readonly what: string; readonly sqref: 
   ruleParts(what, `${sheet}!${sqref.trim().split(/\s+/)[0]}`);
 
 const chartsHold: Step = ({ book, sheet, formulas, change, S, chartsGone }) => {
-  if (sheet.orig === null) return null;
   const typeOf = contentTypesOf(book.pkg);
   for (const name of book.pkg.names()) {
     if (typeOf(name) === CHARTEX_TYPE) {

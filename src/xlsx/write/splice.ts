@@ -199,7 +199,7 @@ export function valueTag(v: string, name = 'v'): string {
 const OWN_TO_A_VALUE = new Set(['r', 's', 't', 'cm', 'vm']);
 
 /** What a rewritten cell carries over from the cell it replaces: all that does not describe the old value. */
-export function keptAttrs(cell: { readonly attrs: ReadonlyMap<string, string> } | null | undefined): Attribute[] {
+export function attrsCarried(cell: { readonly attrs: ReadonlyMap<string, string> } | null | undefined): Attribute[] {
   return cell ? [...cell.attrs].filter(([name]) => !OWN_TO_A_VALUE.has(name)) : [];
 }
 

@@ -216,7 +216,7 @@ const thingPlace = (session: SessionState, key: SheetKey, id: number, { x, y, w,
   });
 
 /** The file's pictures that keep their size, where rows or columns are put in or taken out under them. */
-export const heldBySize = (session: SessionState, key: SheetKey, changes: readonly LineChange[]) =>
+export const sizedThings = (session: SessionState, key: SheetKey, changes: readonly LineChange[]) =>
   railOf(session).keptThings(key, changes, () => {
     const lines = linesNow(session, key);
     return lines && ((from, was) => lines.sized(from, placeOf(was, lines.edges).ext));

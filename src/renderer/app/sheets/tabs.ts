@@ -204,7 +204,7 @@ async function giveName(toGrid: boolean): Promise<void> {
   }
   renaming.committing = false;
   if (!answer?.ok) {
-    renaming.refused = text;
+    renaming.lastName = text;
     refuse(answer?.why ?? 'The sheet could not be given that name.');
     const box = $<HTMLInputElement>('tab-rename');
     box.readOnly = false;
@@ -221,7 +221,7 @@ async function giveName(toGrid: boolean): Promise<void> {
 /** Who goes on working elsewhere after a refusal has let the name go: the sheet keeps the one it has. */
 function leaveRefused(target: Element): void {
   const { renaming } = state;
-  if (renaming?.refused === undefined || renaming.refused !== renaming.text || target.id === 'tab-rename') return;
+  if (renaming?.lastName === undefined || renaming.lastName !== renaming.text || target.id === 'tab-rename') return;
   state.renaming = null;
   drawTabs();
 }

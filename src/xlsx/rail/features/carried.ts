@@ -11,7 +11,7 @@ import { areasNamed } from '../../tools/links.ts';
 import { boxBy } from '../../tools/noteboxes.ts';
 import type { LinkTarget, NoteBox } from '../../tools/types.ts';
 import { areaRef, cellRef, cellsIn, covers, inArea, meets } from '../areas.ts';
-import { base, olderBlocks } from '../frame.ts';
+import { framed, olderBlocks } from '../frame.ts';
 import { sheetInfo } from '../identity.ts';
 import { at } from '../replay/ground.ts';
 import { fileBoxes, manyNumbers, notePartsOf } from '../replay/noteparts.ts';
@@ -31,7 +31,7 @@ type CellsWent = {
 };
 
 /** A block cut on one sheet and where it lands, maybe on another. */
-type BlockWent = {
+export type BlockWent = {
   readonly source: SheetKey;
   readonly target: SheetKey;
   readonly from: Area;
@@ -120,7 +120,7 @@ function unreadNote(
   const { notes } = notePartsOf(rail, sheetInfo(rail, sheet)?.part ?? '');
   if (!notes) return null;
   const refs = new Set(known.map(({ ref }) => ref));
-  const tag = findTags(base(rail, notes.part), 'comment').find(one => {
+  const tag = findTags(framed(rail, notes.part), 'comment').find(one => {
     const ref = attr(one, 'ref') ?? '';
     const place = parseRef(ref);
     return place && inArea(place, block) && !refs.has(ref) && !madeAt(rail, sheet, ref);

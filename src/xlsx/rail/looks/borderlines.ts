@@ -106,7 +106,7 @@ function wholePieces(area: Area, which: LineAlong): readonly LinePiece[] {
     if (which === side || which === 'outline') return drawnOn(strip, [side]);
     if (which !== 'inside') return [];
     return wholeKind(strip) === null
-      ? { ...drawnOn(strip, [side]), keeps: true as const }
+      ? { ...drawnOn(strip, [side]), stay: true as const }
       : drawnOn(strip, [side], true);
   });
   return [...pieces.filter(({ sides }) => sides.length > 0), ...atEdge];

@@ -124,7 +124,7 @@ export type ShiftedFrame = {
 };
 
 /** The workbook as it was opened, as the frame is made from it. */
-export type OpenedGround = {
+export type FrameSource = {
   readonly view: BookView;
   readonly calc: Calculator;
   /** A sheet's part as it was opened, or as a copy of one began. */
@@ -309,4 +309,4 @@ export type RailState = {
 };
 
 /** What stood at a moment, to be put back whole. */
-export type KeptEntries = ReadonlyMap<EntryKey, RailEntry>;
+export type EntriesThen = ReadonlyMap<EntryKey, RailEntry>;

@@ -43,7 +43,7 @@ const ruled = keptFor<KeptRules>(
   },
   (prep, index) => {
     const sheet = prep.reader.sheet(index);
-    const made = sheet === null || sheet.held.conditionalFormatting === 0 ? null : drawnRules(prep, index, sheet);
+    const made = sheet === null || sheet.counts.conditionalFormatting === 0 ? null : drawnRules(prep, index, sheet);
     const own = made?.rules.every(rule => readsItsCellsAlone(rule.whole()))
       ? made.rules.flatMap(({ areas }) => areas)
       : null;
