@@ -8,7 +8,7 @@ import { qor } from '../bridge.ts';
 import { chosenBox, inWindow } from '../cellarea.ts';
 import { cellsChosen, change, changeable } from '../command.ts';
 import { $, button, el, icon } from '../elements.ts';
-import { noteDeleted } from '../note.ts';
+import { note, noteDeleted } from '../note.ts';
 import { closeMenu } from '../ribbon/menus.ts';
 import { focusGrid, gridOf } from '../sheetgrid.ts';
 import { closeTabMenu } from '../sheets/tabmenu.ts';
