@@ -252,6 +252,7 @@ const meets =
     onSheet: (prefix: SheetSpan | null) => (prefix ? prefix.from === 'A' : entry.sheet === 0),
     inRun: () => false,
     nameOf: () => 'A',
+    runSaid: () => 'A:B',
   });
 
 test('each kind of entry goes where its cells go, and back', () => {

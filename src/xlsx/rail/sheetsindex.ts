@@ -37,7 +37,6 @@ import { asInFile, cellsSaying } from './formularuns.ts';
 import { frame, openedFormulas, openedSheetOf } from './frame.ts';
 import {
   addedEntries,
-  calcSheetName,
   copiedParts,
   everAdded,
   isDeleted,
@@ -45,7 +44,9 @@ import {
   keyOfWritten,
   orderNow,
   partOfSheet,
+  runSaid,
   sheetInfo,
+  sheetNameSaid,
   sheetsNow,
 } from './identity.ts';
 import { drawnKey, fileNameKey } from './kinds.ts';
@@ -177,7 +178,7 @@ function cellNow(rail: RailState, where: FormulaPlace): CellPlace | null {
 export function whereOf(rail: RailState, { where }: BookFormula): string {
   if (where.kind === 'name') return `the name ${where.name.replace(/^_xlnm\./, '')}`;
   if (where.kind !== 'sheet') return `a ${where.kind}`;
-  const name = calcSheetName(rail, where.sheet);
+  const name = sheetNameSaid(rail, where.sheet);
   if (where.ref === null) return `a rule or dropdown on "${name}"`;
   const now = cellNow(rail, where);
   return `${sheetRef(name)}!${now ? cellRef(now.row, now.col) : where.ref}`;
@@ -288,8 +289,8 @@ export const scopeOf = (rail: RailState, scope: number): SheetKey | null =>
   scope < 0 ? null : keyOfPlace(scope, rail.book.sheets.length);
 
 /** A typed formula's cell, by its sheet's name now. */
-export const typedAt = (rail: RailState, { sheet, ref }: ValueEntry, nameNow: string | undefined): string =>
-  `${sheetRef(nameNow ?? calcSheetName(rail, sheet))}!${ref}`;
+export const typedAt = (rail: RailState, { sheet, ref }: ValueEntry): string =>
+  `${sheetRef(sheetNameSaid(rail, sheet))}!${ref}`;
 
 /** What formulas call a sheet: its name as opened, or the one it was given when it was added. */
 const writtenName = (rail: RailState, key: SheetKey): string | null =>
@@ -370,7 +371,7 @@ export function referenceTo(rail: RailState, key: SheetKey): string | null {
   const tables = tableNamesOn(rail, key);
   const words = { name, tables };
   const typed = typedNaming(rail, words, part);
-  if (typed) return `the formula typed in ${typedAt(rail, typed, sheetInfo(rail, typed.sheet)?.name)}`;
+  if (typed) return `the formula typed in ${typedAt(rail, typed)}`;
   const rule = ruleNaming(rail, words, part);
   if (rule) return `the rule made on "${rule}"`;
   const named = nameNaming(rail, words, key);
@@ -471,7 +472,7 @@ function firstRun(
     const ends = [keyOfWritten(rail, run.from), keyOfWritten(rail, run.to)] as const;
     const [was, now] = [sheetsFrom(before, ...ends), sheetsFrom(order, ...ends)];
     if (was !== null && (now?.length !== was.length || new Set([...was, ...now]).size > was.length)) {
-      return runSaid(rail, formula, run);
+      return addsUp(rail, formula, run);
     }
   }
   return null;
@@ -482,15 +483,15 @@ export function ownRun(rail: RailState, key: SheetKey, written: string): string 
   for (const { formula, run } of runsRead(rail)) {
     const { where } = formula;
     const isOwn = where.kind === 'sheet' && where.sheet === key;
-    if (isOwn && [run.from, run.to].some(name => sameName(name, written))) return runSaid(rail, formula, run);
+    if (isOwn && [run.from, run.to].some(name => sameName(name, written))) return addsUp(rail, formula, run);
   }
   return null;
 }
 
 type Run = { readonly from: string; readonly to: string };
 
-const runSaid = (rail: RailState, formula: BookFormula, { from, to }: Run): string =>
-  `${whereOf(rail, formula)} adds up the run of sheets ${from}:${to}`;
+const addsUp = (rail: RailState, formula: BookFormula, run: Run): string =>
+  `${whereOf(rail, formula)} adds up the run of sheets ${runSaid(rail, run)}`;
 
 /** Every formula that adds up a run of sheets, with that run. */
 function* runsRead(rail: RailState): Generator<{ readonly formula: BookFormula; readonly run: Run }> {

@@ -114,6 +114,8 @@ export type ShiftContext = {
   readonly formulas: readonly BookFormula[];
   /** Where a formula stands, in words. */
   readonly whereOf: (formula: BookFormula) => string;
+  /** A run of sheets by their names now; as formulas write it where none was renamed. */
+  readonly runSaid?: (run: SheetSpan) => string;
   /** Whether anything works with a name; all do where this is not known. */
   readonly isNameRead?: (name: string) => boolean;
   /** Panes were set here in place of the file's, which no longer show. */
@@ -294,7 +296,7 @@ function chooserProblem({ formulas, whereOf, isNameRead }: ShiftContext): string
   );
 }
 
-function runProblem({ book, sheet, formulas, whereOf }: ShiftContext, S: string): string | null {
+function runProblem({ book, sheet, formulas, whereOf, runSaid }: ShiftContext, S: string): string | null {
   const { orig } = sheet;
   if (orig === null) return null;
   const indexOf = (name: string): number => book.sheets.findIndex(one => sameName(one.name, name));
@@ -306,7 +308,7 @@ function runProblem({ book, sheet, formulas, whereOf }: ShiftContext, S: string)
       const from = indexOf(span.from);
       const to = indexOf(span.to);
       if (from < 0 || to < 0 || orig < Math.min(from, to) || orig > Math.max(from, to)) continue;
-      return runInWay(whereOf(formula), span, S);
+      return runInWay(whereOf(formula), runSaid?.(span) ?? `${span.from}:${span.to}`, S);
     }
   }
   return null;

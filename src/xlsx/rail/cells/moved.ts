@@ -14,7 +14,7 @@ import { type Following, IN_ALL_ROWS, type Meant } from '../features/followers.t
 import { formulasStaying } from '../features/rulemoves.ts';
 import { asInFile, type FormulaRun, formulasOf, readFrom, runOf } from '../formularuns.ts';
 import { cellOf } from '../frame.ts';
-import { calcSheetName, sheetsNow, targetOf } from '../identity.ts';
+import { sheetNameSaid, sheetsNow, targetOf } from '../identity.ts';
 import { cellKey } from '../kinds.ts';
 import { HOLDERS, looseFormulas, ruleFormulas } from '../looseformulas.ts';
 import { readBeside } from '../namereaders.ts';
@@ -144,7 +144,7 @@ export function rewritesFor(rail: RailState, move: CellMove): Rewrites | Refusal
   const note = (sheet: SheetKey, { row, col }: CellPlace, value: FormulaText, typed: boolean): string | null => {
     const goes = sheet === move.source && inArea({ row, col }, move.from);
     const now = rewritten(value.text, sheet, goes);
-    const where = (): string => `${sheetRef(calcSheetName(rail, sheet))}!${cellRef(row, col)}`;
+    const where = (): string => `${sheetRef(sheetNameSaid(rail, sheet))}!${cellRef(row, col)}`;
     if (now.bad) return unread(where());
     const other = goes ? there.other(value.text) : undefined;
     if (other !== undefined) {
@@ -247,7 +247,7 @@ function whatIfProblem(rail: RailState, { source, target, from, landed }: CellMo
       cell => cell && ((sheet === source && inArea(cell, from)) || (sheet === target && inArea(cell, landed))),
     );
   const sentence = (sheet: SheetKey, ref: string): string =>
-    `The what-if table in ${sheetRef(calcSheetName(rail, sheet))}!${ref} puts figures into these cells. Moving cells it works with is not built yet.`;
+    `The what-if table in ${sheetRef(sheetNameSaid(rail, sheet))}!${ref} puts figures into these cells. Moving cells it works with is not built yet.`;
   for (const { key, part, type } of sheetsNow(rail)) {
     if (part === null || type !== 'worksheet' || (key !== source && key !== target)) continue;
     const table = formulasOf(rail, part).find(({ dt }) => dt !== null && gone(key, [dt.r1, dt.r2]));

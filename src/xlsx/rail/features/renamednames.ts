@@ -5,7 +5,7 @@ import { cellRef } from '../areas.ts';
 import { CellChecks } from '../cells/cellchecks.ts';
 import { Members } from '../cells/led.ts';
 import { formulaCells } from '../cells/moved.ts';
-import { calcSheetName } from '../identity.ts';
+import { sheetNameSaid } from '../identity.ts';
 import { callsName, readBeside } from '../namereaders.ts';
 import { nextId } from '../state.ts';
 import type { RailState } from '../types/state.ts';
@@ -33,7 +33,7 @@ export function renameUses(rail: RailState, was: string, now: string): string | 
       const made = checks.entry(row, col, { copied: { ...value, text } });
       if (!made.ok) return made.why;
       if (callsName(text, old)) {
-        const where = `${sheetRef(calcSheetName(rail, on))}!${cellRef(row, col)}`;
+        const where = `${sheetRef(sheetNameSaid(rail, on))}!${cellRef(row, col)}`;
         return `The formula in ${where} uses ${was} in a way that could not be written anew. Change it first.`;
       }
       members.value(made, null);

@@ -15,7 +15,7 @@ import { CellChecks } from '../cells/cellchecks.ts';
 import type { Members } from '../cells/led.ts';
 import { formulaCells, type RewrittenCell } from '../cells/moved.ts';
 import { contentAt } from '../contents.ts';
-import { calcSheetName, targetOf } from '../identity.ts';
+import { sheetNameSaid, targetOf } from '../identity.ts';
 import type { SheetKey } from '../types/entries.ts';
 import type { RailState } from '../types/state.ts';
 import { sheetRef } from '../words.ts';
@@ -92,7 +92,7 @@ export function followInCells(
     if (found.length > MOST_FORMULAS) break;
   }
   const refOf = (cell: RewrittenCell | undefined): string | null =>
-    cell ? `${sheetRef(calcSheetName(rail, cell.sheet))}!${cellRef(cell.row, cell.col)}` : null;
+    cell ? `${sheetRef(sheetNameSaid(rail, cell.sheet))}!${cellRef(cell.row, cell.col)}` : null;
   if (found.length > MOST_FORMULAS) return { follow, ofColumn: text => text, left: refOf(found[0]) };
   let left: RewrittenCell | undefined;
   for (const [on, cells] of Map.groupBy(found, cell => cell.sheet)) {

@@ -4,6 +4,7 @@
  * change. Taking it back moves everything back and puts that in its place again.
  */
 
+import type { SheetSpan } from '../../formula/types.ts';
 import type { Area, CellPlace } from '../../read/types.ts';
 import { areaOfLines, lastLine, linesOf, moveArea } from '../../write/refshift.ts';
 import { changeWords, shiftProblem, shiftWorkbook } from '../../write/shiftbook.ts';
@@ -21,7 +22,7 @@ import { threadsGone } from '../features/threads.ts';
 import { asInFile } from '../formularuns.ts';
 import { formulasOf, frame, framed, scanOf } from '../frame.ts';
 import { placesOf, shiftedFrame, withCopies } from '../framesteps.ts';
-import { sheetInfo, targetOf } from '../identity.ts';
+import { runSaid, sheetInfo, targetOf } from '../identity.ts';
 import { factsOf, keyOfEntry } from '../kinds.ts';
 import { namesRead } from '../namereaders.ts';
 import type { PlainValues } from '../plainvalues.ts';
@@ -196,6 +197,7 @@ export function shiftCheck(
     sheet: { ...targetOf(rail, key), shown: name },
     formulas: formulasMoved(rail),
     whereOf: (formula: BookFormula) => whereOf(rail, formula),
+    runSaid: (run: SheetSpan) => runSaid(rail, run),
     panesSet: inOrder(rail, 'view').some(entry => entry.part === part && entry.aspect === 'panes'),
     filterSet: siftOf(rail, part) !== null,
     notesGone: new Set([...notesGone(rail, part), ...threadsGone(rail, part)]),

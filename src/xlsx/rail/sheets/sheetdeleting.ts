@@ -232,7 +232,7 @@ export function addedReader(
   const words = { name: born, tables: tableNamesOn(rail, key) };
   const typed = typedNaming(rail, words, part);
   if (typed) {
-    const at = typedAt(rail, typed, sheetInfo(rail, typed.sheet)?.name);
+    const at = typedAt(rail, typed);
     return { words: `The formula typed in ${at}`, first: 'Change that formula first.' };
   }
   const named = nameNaming(rail, words, key);

@@ -659,6 +659,7 @@ export type LinesMoved = {
   readonly inRun: (run: SheetSpan) => boolean;
   /** A sheet's present name, for sentences. */
   readonly nameOf: (sheet: SheetKey) => string;
+  readonly runSaid: (run: SheetSpan) => string;
 };
 
 /** A copy of a sheet, as an entry of the copied sheet meets it. */
