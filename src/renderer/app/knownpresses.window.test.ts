@@ -162,6 +162,25 @@ test('Ctrl and + put a cut row in where one is chosen, and make room for a copie
   }
 });
 
+test('keys for finished cells say so while something is typed, and it stays', async () => {
+  await pressCell(9, 2);
+  await write('=SUM(A2');
+  for (const [name, held, start] of [
+    ['h', { ctrl: true }, 'Press Enter to put in what you type'],
+    ['F9', {}, 'Step through, on the Checks tab'],
+    ['.', { ctrl: true }, 'Press Enter to put in what you type'],
+    ['a', { ctrl: true, shift: true }, 'What a function takes stands beside the formula'],
+    ['F5', {}, 'Press a cell to have it in the formula'],
+  ] as const) {
+    await key(name, held);
+    await says(start);
+  }
+  await write(':B2)');
+  await keys('Enter');
+  await reads(shows('B9'), '3');
+  await undoAll();
+});
+
 test('text split over filled cells asks once whether to write over them', async () => {
   await pressCell(10, 1);
   await write('x y');

@@ -133,10 +133,12 @@ const SIGNS: ReadonlyMap<string, () => unknown> = new Map([
   ],
 ]);
 
-/** The same while something is typed. */
+/** Those that mean something while something is typed. */
 const TYPED: ReadonlyMap<string, () => unknown> = new Map([
+  ["Ctrl+'", copiesAbove],
+  ['F5', saysOf('Press a cell to have it in the formula you type.')],
   ['Ctrl+Shift+u', openBar],
-  ['F3', () => act('names-open')],
+  ['F3', saysOf('Type the name itself: Names (Ctrl+F3) lists those there are, once this is in its cell.')],
   ['Shift+F3', SIGNS.get('Shift+F3')!],
   ['F9', saysOf('Step through, on the Checks tab, works a formula out piece by piece once it is in its cell.')],
   ['Ctrl+Shift+a', saysOf('What a function takes stands beside the formula, once its bracket is open.')],
@@ -154,6 +156,8 @@ const FIGURES: ReadonlyMap<string, () => unknown> = new Map([
   ['Digit9', () => act('rows-show')],
   ['Digit0', () => act('cols-show')],
 ]);
+
+const finishFirst = saysOf('Press Enter to put in what you type, or Escape to let it go, and then that key.');
 
 let furtherSaid = false;
 
@@ -192,9 +196,10 @@ export const usualKeysFeature: Feature = {
     const name = `${ctrlKey ? 'Ctrl+' : ''}${altKey ? 'Alt+' : ''}${shift}${letter}`;
     // Find and the tools' forms stand beside the cells, and neither F4 nor F5 types anything.
     const isBeside = /^F[45]$/.test(key) && (target as Element).closest('#find-bar, #fmt-menu') !== null;
-    if (state.editing === null && !isBeside && (target as Element).matches('input, textarea')) return false;
+    if (!isBeside && !isTypingBox(target as Element) && (target as Element).matches('input, textarea')) return false;
     const figure = ctrlKey && shiftKey && !altKey ? FIGURES.get(code) : undefined;
-    const does = state.editing === null ? (figure ?? SIGNS.get(name)) : TYPED.get(name);
+    const known = figure ?? SIGNS.get(name);
+    const does = state.editing === null ? known : (TYPED.get(name) ?? (known && finishFirst));
     if (does === undefined) return false;
     event.preventDefault();
     void does();
