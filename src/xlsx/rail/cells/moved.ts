@@ -93,9 +93,6 @@ function looseProblem(rail: RailState, { source, target }: CellMove, rewritten: 
       if (lost) return `${what} reads cells that these would go over. Put them elsewhere, or take that away first.`;
       if (split)
         return `${what} reads these cells and others beside them. Move all of those to the other sheet at once.`;
-      if (changed && follows === 'here' && source !== target) {
-        return `${what} made here reads these cells, and follows them to another sheet only once the workbook was saved and opened again.`;
-      }
       const goesOn = follows || (where === 'table' && rewritten(text, on, false, FIXED).text === now);
       if (bad || (changed && !goesOn)) return `${what} reads these cells. Moving cells it reads is not built yet.`;
     }
