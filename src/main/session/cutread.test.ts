@@ -55,8 +55,8 @@ function read({ prep: { book } }: Session): string {
   return found.map(([, ref]) => ref!.replaceAll('$', '').replace(/\b(\w+):\1$/, '$1')).join(' ');
 }
 
-const cut = (session: Session, from: string, sheet: number, to: string) => {
-  const copied = session.copy(0, blockNamed(from), { cut: true });
+const cut = (session: Session, from: string, sheet: number, to: string, on = 0) => {
+  const copied = session.copy(keyAt(session, on)!, blockNamed(from), { cut: true });
   return session.paste(keyAt(session, sheet)!, blockNamed(to), { text: copied.ok ? copied.text : '' });
 };
 
@@ -179,4 +179,25 @@ test('a list that is cut whole takes its sift buttons along', t => {
     assert.equal(why(session.undo(moved!.id)), null);
     assert.equal(sifted(session), was);
   }
+});
+
+test('a PivotTable made here is made of its list wherever that goes', t => {
+  const made = typedBook(t, { A1: 'Who', A2: 'Ada', A3: 'Bob', B1: 'Sum', B2: '5', B3: '7' });
+  assert.ok(made.renameSheet(0, 'One').ok && made.addSheet(0).ok && made.renameSheet('n1', 'Two').ok);
+  const layout = { down: [0], across: [], value: { field: 1, count: false } };
+  assert.equal(why(made.makeSummary(0, blockNamed('A1:B3'), layout)), null);
+  const source = ({ prep: { book } }: Session): string =>
+    /<worksheetSource [^>]*/.exec(textOf(book.pkg.read('xl/pivotCache/pivotCacheDefinition1.xml')))![0];
+  assert.match(why(cut(made, 'B1:B3', 2, 'A1', 1)) ?? '', /^A PivotTable reads these cells and others beside them/);
+  assert.equal(why(cut(made, 'A1:B3', 1, 'D5', 1)), null);
+  assert.match(source(made), / ref="D5:E7" sheet="One"/);
+  assert.equal(why(cut(made, 'D5:E7', 2, 'A1', 1)), null);
+  assert.match(source(savedAgain(t, made)), / ref="A1:B3" sheet="Two"/);
+  assert.match(why(made.deleteSheet(keyAt(made, 2)!)) ?? '', /^The PivotTable on "Sheet3" is made of a list on "Two"/);
+  const [moved] = made.changes();
+  assert.equal(why(made.type(keyAt(made, 2)!, cellNamed('B3'), '9')), null);
+  assert.equal(why(made.renewSummary(keyAt(made, 0)!, cellNamed('A4'))), null);
+  assert.match(why(made.undo(moved!.id)) ?? '', /B3 was changed since/);
+  while (made.changes()[0]!.id >= moved!.id) assert.equal(why(made.undo(made.changes()[0]!.id)), null);
+  assert.match(source(made), / ref="D5:E7" sheet="One"/);
 });

@@ -78,7 +78,7 @@ export function looseFormulas(rail: RailState): readonly LooseFormula[] {
   }
   for (const { list } of standing(rail, 'summary')) {
     if (list.table === null)
-      held.push({ where: 'pivot', text: `${writtenName(targetOf(rail, list.sheet).name)}!${list.ref}` });
+      held.push({ where: 'pivot', text: `${writtenName(targetOf(rail, list.sheet).name)}!${list.ref}`, follows: true });
   }
   return held;
 }
