@@ -415,7 +415,7 @@ export const OPERATIONS = {
   // Sheets, rows and columns, the list of changes, saving, passwords and details
   renameSheet: asks<[...OnSheet, name: string], Changed>(book, sheet, cut(textKept0, 100)),
   addSheet: asks<[id: BookId, after: number], Changed>(book, afterTab),
-  copySheet: asks<OnSheet, Changed>(book, sheet),
+  copySheet: asks<[...OnSheet, after: number], Changed>(book, sheet, afterTab),
   moveSheet: asks<[...OnSheet, to: number], Changed>(book, sheet, numberOr0),
   deleteSheet: asks<OnSheet, Changed>(book, sheet),
   lines: asks<[...OnSheet, axis: Axis, at: number, count: number, insert: boolean], Changed<{ lines: boolean }>>(

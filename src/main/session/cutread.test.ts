@@ -67,6 +67,8 @@ test('what draws, shows and prints cells follows these where they are cut and pa
     ['A1:C4', 0, 'A11', 'One!B11 One!A12:A13 One!B12:B13 One!A12 One!B12:B13 C12 One!A11:C14'],
     ['A1:B3', 0, 'A4', 'One!B4 One!A5:A6 One!B5:B6 One!A5 One!B5:B6 C2 One!A1:C4'],
     ['B2:C2', 0, 'H9', 'One!B1 One!A2:A3 One!B2:B3 One!A2 One!B2:B3 I9 One!A1:C4'],
+    // With the chart and the shape among them.
+    ['A1:Z40', 0, 'A51', 'One!B51 One!A52:A53 One!B52:B53 One!A52 One!B52:B53 C52 One!A51:C54'],
     // A chart goes on drawing a block of which a part goes.
     ['A2', 0, 'H2', 'One!B1 One!A2:A3 One!B2:B3 One!H2 One!B2:B3 C2 One!A1:C4'],
     ['A1:B3', 1, 'C1', 'Two!D1 Two!C2:C3 Two!D2:D3 Two!C2 Two!D2:D3 C2 One!A1:C4', MADE],

@@ -28,7 +28,11 @@ export function withNote<Answer extends Made | Refusal>(
   if (!answer.ok || answer.noted !== undefined || ORDERS.has(name)) return answer;
   const landed = 'pasted' in answer && typeof answer.pasted === 'string' ? parseRange(answer.pasted) : null;
   const noted = uncounted(session, name, given, landed) ?? olderSaid(session, before);
-  return noted === null ? answer : { ...answer, noted };
+  if (noted === null) return answer;
+  // The page has one line, and what a change says of itself would take the other sentence's place there.
+  return 'said' in answer && typeof answer.said === 'string'
+    ? { ...answer, said: `${answer.said} ${noted}` }
+    : { ...answer, noted };
 }
 
 /** Where among its arguments a change names the cells that it writes into. */

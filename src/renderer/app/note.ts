@@ -97,6 +97,10 @@ export function note(text?: string | null, how: How = {}): void {
   placeLine();
 }
 
+/** Says what was deleted, which Undo brings back until the next change, and what else there is to know of it. */
+export const noteDeleted = (words: string, { noted }: { readonly noted: string | null }): void =>
+  note(noted ? `${words} ${noted}` : words, { brief: !noted });
+
 /** The person has gone on: what was said goes once it was read. A refusal goes at once: what it was about is over. */
 export function noteLater(): void {
   const isRead = performance.now() >= saidAt + READ;

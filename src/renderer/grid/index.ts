@@ -521,6 +521,7 @@ export function create(host: HTMLElement, options: GridOptions = {}): Grid {
     chooseWhole: selecting.chooseWhole,
     chooseAll: selecting.chooseAll,
     chooseRegion: selecting.chooseRegion,
+    nextCorner: selecting.nextCorner,
     showCopied(area) {
       state.copied = area && { top: area.top, left: area.left, bottom: area.bottom, right: area.right };
       schedule();

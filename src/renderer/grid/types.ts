@@ -324,6 +324,8 @@ export type Grid = {
   /** Ctrl+A: the data round the active cell, then every cell. */
   readonly chooseAll: () => Promise<void>;
   readonly chooseRegion: () => Promise<void>;
+  /** The active cell goes round the block's corners; false where one cell is chosen. */
+  readonly nextCorner: () => boolean;
   readonly showCopied: (block: Area | null) => void;
   readonly showRefs: (list: readonly RefMark[] | null) => void;
   readonly showTraces: (list: readonly TraceArrow[] | null) => void;

@@ -263,7 +263,9 @@ const ZERO = '0'.charCodeAt(0);
 export function certainOrder(a: string, b: string): -1 | 0 | 1 {
   const order = compare(a, b);
   if (order === 0 || !(hasMark(a) || hasMark(b)) || countedOrder(a, b) === order) return order;
-  throw new Unsupported('putting in order, for a lookup, text whose place hangs on a hyphen or an apostrophe');
+  throw new Unsupported(
+    'a near match among texts with hyphens or apostrophes (VLOOKUP and MATCH that end in FALSE look for the very text)',
+  );
 }
 
 /** Whether "=" calls two texts the same, which can be told of more texts than their order. */

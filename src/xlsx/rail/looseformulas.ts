@@ -17,11 +17,11 @@ import { TABLE_FORMULAS, TABLE_TYPE } from '../write/shiftparts.ts';
 import { areaRef } from './areas.ts';
 import { drawnNow } from './features/drawn.ts';
 import { coloursNow, rulesNow } from './features/entryrules.ts';
-import { drawnBySparklines } from './features/sparklines.ts';
+import { heldBySparklines } from './features/sparklines.ts';
 import { tableText } from './features/tables.ts';
 import { frame } from './frame.ts';
 import { sheetsNow, targetOf } from './identity.ts';
-import { seriesAreas } from './lines/placedbeside.ts';
+import { SPARKLINE_FORMULAS, seriesAreas } from './lines/placedbeside.ts';
 import { standing } from './state.ts';
 import type { SheetKey } from './types/entries.ts';
 import type { RailState } from './types/state.ts';
@@ -126,7 +126,10 @@ export function ruleFormulas(
 ): readonly RuleFormula[] {
   return sheetsNow(rail).flatMap(({ key, name, part, type }) => {
     if (part === null || type !== 'worksheet') return [];
-    const read = { ...(own(key, part) ?? rulesRead(rail, part)), sparklines: drawnBySparklines(rail, part) };
+    const read = {
+      ...(own(key, part) ?? rulesRead(rail, part)),
+      sparklines: heldBySparklines(rail, part, SPARKLINE_FORMULAS),
+    };
     return (['entries', 'colours', 'sparklines'] as const).flatMap(of =>
       read[of].flatMap(text => (text === '' ? [] : { sheet: key, name, of, text })),
     );

@@ -151,7 +151,8 @@ function removeSubtotals(
   const taken = totals ? beforeUndo(session, totals) : null;
   if (taken && takenBack(rail, key, area)) {
     session.statesBeforeUndo.push(taken);
-    return done(session, { relayout: true }, { keepRedo: true });
+    const noted = 'The totals are gone. Redo brings them back.';
+    return done(session, { relayout: true, noted }, { keepRedo: true });
   }
   const answer = rail.removeSubtotals(key, area);
   return answer.ok ? done(session, { relayout: true, removed: answer.removed }) : refused(answer.why);

@@ -49,7 +49,10 @@ async function findStep(dir: 1 | -1): Promise<void> {
   const wasInCells = inCells();
   const query = box().value;
   const count = $('find-count');
-  if (query === '' || book === null) {
+  if (book === null) return;
+  // Also asked for by a key, once the bar is closed.
+  if (query === '' || !isShown('find-bar')) openFind();
+  if (query === '') {
     count.textContent = '';
     return;
   }

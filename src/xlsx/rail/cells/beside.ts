@@ -1,9 +1,10 @@
 /** What stands on cells and does not go along with them when they are moved, so that they stay. */
 import type { SheetKey, TableRecord } from '../../formula/types.ts';
+import { parseRange } from '../../read/sheet.ts';
 import type { Area } from '../../read/types.ts';
 import { areaRef, covers, meets } from '../areas.ts';
 import { siftNow } from '../features/siftedrows.ts';
-import { sparklinesOn } from '../features/sparklines.ts';
+import { heldBySparklines, SPARKLINE_CELLS } from '../features/sparklines.ts';
 import { partOfSheet } from '../identity.ts';
 import { objectsNow } from '../objects.ts';
 import type { RailState } from '../types/state.ts';
@@ -30,7 +31,9 @@ export function besideCells(
   if (stays) return stays;
   // On their own sheet they go along.
   const goes = (area: Area): boolean => areas.length > 1 && from !== null && covers(from, area);
-  const sparkline = sparklinesOn(rail, part).find(area => inWay(area) && !goes(area));
+  const sparkline = heldBySparklines(rail, part, SPARKLINE_CELLS)
+    .flatMap(ref => parseRange(ref) ?? [])
+    .find(area => inWay(area) && !goes(area));
   if (sparkline) {
     return from && covers(from, sparkline)
       ? `${areaRef(sparkline)} has a sparkline. Moving cells with one to another sheet is not built yet.`

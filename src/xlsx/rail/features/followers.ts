@@ -12,7 +12,7 @@ import { columnReading, columnTexts } from '../../tools/tables.ts';
 import { withFormulas } from '../../write/shiftrules.ts';
 import { areaRef } from '../areas.ts';
 import { sheetsNow } from '../identity.ts';
-import { chartReading } from '../lines/placedbeside.ts';
+import { chartReading, SPARKLINE_FORMULAS } from '../lines/placedbeside.ts';
 import { objectsNow } from '../objects.ts';
 import { nextId, put, standing } from '../state.ts';
 import type { RailEntry, SheetKey } from '../types/entries.ts';
@@ -56,7 +56,7 @@ export function putFollowing(
       });
       if (changes.length > 0) putTable(rail, key, table, group, { columns: changes });
     }
-    putSparklines(rail, key, drawnOn(key), group);
+    putSparklines(rail, key, SPARKLINE_FORMULAS, drawnOn(key), group);
     const { rules, colours, over } = rulesFollowing(rail, part, follow(key));
     if (key === apart || over.length === 0) continue;
     putRules(rail, key, over.reduce(blockAround), { rules, colours, made: true, follows: true, group });

@@ -5,7 +5,6 @@
 import { areaText, covers, offset } from '../../read/areas.ts';
 import { parseRange } from '../../read/sheet.ts';
 import { findTags } from '../../read/tags.ts';
-import type { Area } from '../../read/types.ts';
 import { withLaterItems } from '../../tools/ruleitems.ts';
 import { endOf } from '../../write/elements.ts';
 import { formulaElements } from '../../write/formulaelements.ts';
@@ -13,13 +12,12 @@ import { afterCells } from '../../write/shiftaround.ts';
 import { withElements } from '../../write/shiftparts.ts';
 import { framed, scanOf } from '../frame.ts';
 import { partOfSheet } from '../identity.ts';
-import { SPARKLINE_FORMULAS } from '../lines/placedbeside.ts';
 import { entryAt, keptFor, nextId, put, standing } from '../state.ts';
 import type { SheetKey } from '../types/entries.ts';
 import type { PartTexts, RailFeature, RailState } from '../types/state.ts';
 import type { BlockWent } from './carried.ts';
 
-const CELLS: ReadonlySet<string> = new Set(['sqref']);
+export const SPARKLINE_CELLS: ReadonlySet<string> = new Set(['sqref']);
 
 const groupsOn: (rail: RailState, part: string) => readonly string[] = keptFor((rail, part) => {
   const set = entryAt(rail, 'sparklines', `sl:${part}`);
@@ -29,46 +27,33 @@ const groupsOn: (rail: RailState, part: string) => readonly string[] = keptFor((
   return findTags(text, 'sparklineGroup', from).map(tag => text.slice(tag.start, endOf(text, tag)));
 });
 
-const heldOn = (rail: RailState, part: string, locals: ReadonlySet<string>): readonly string[] =>
+/** What these elements of a sheet's sparklines hold: what they draw, or the cells that they stand in. */
+export const heldBySparklines = (rail: RailState, part: string, locals: ReadonlySet<string>): readonly string[] =>
   groupsOn(rail, part).flatMap(group => Array.from(formulaElements(group, locals), ({ text }) => text));
 
-/** What the sparklines of a sheet draw. */
-export const drawnBySparklines = (rail: RailState, part: string): readonly string[] =>
-  heldOn(rail, part, SPARKLINE_FORMULAS);
-
-/** The cells that they stand in. */
-export const sparklinesOn = (rail: RailState, part: string): readonly Area[] =>
-  heldOn(rail, part, CELLS).flatMap(ref => parseRange(ref) ?? []);
-
-function putGroups(
+/** Has the sparklines of a sheet hold something else there. */
+export function putSparklines(
   rail: RailState,
   sheet: SheetKey,
-  now: readonly [locals: ReadonlySet<string>, held: (text: string) => string],
+  locals: ReadonlySet<string>,
+  now: (held: string) => string,
   group: number,
 ): void {
   const part = partOfSheet(rail, sheet)!;
   const was = groupsOn(rail, part);
-  const groups = was.map(one => withElements(one, ...now));
+  const groups = was.map(one => withElements(one, locals, now));
   if (groups.every((one, at) => one === was[at])) return;
   put(rail, { id: nextId(rail), kind: 'sparklines', sheet, part, ref: '', groups, group });
 }
 
-/** Has those of a sheet draw what a formula says now. */
-export const putSparklines = (
-  rail: RailState,
-  sheet: SheetKey,
-  follow: (text: string) => string,
-  group: number,
-): void => putGroups(rail, sheet, [SPARKLINE_FORMULAS, follow], group);
-
 /** Has them go along with their cells on a sheet. */
 export function moveSparklines(rail: RailState, { source, from, landed }: BlockWent, group: number): void {
+  const [down, across] = [landed.top - from.top, landed.left - from.left];
   const there = (ref: string): string => {
     const area = parseRange(ref);
-    const goes = area !== null && covers(from, area);
-    return goes ? areaText(offset(area, landed.top - from.top, landed.left - from.left)) : ref;
+    return area && covers(from, area) ? areaText(offset(area, down, across)) : ref;
   };
-  putGroups(rail, source, [CELLS, there], group);
+  putSparklines(rail, source, SPARKLINE_CELLS, there, group);
 }
 
 /** The sheets that have others than the file, with these. */
