@@ -448,6 +448,12 @@ export function chartPart(
   return drawing === null ? null : relationPart(pkg, drawing, chart.rid);
 }
 
+/** What was drawn inside a chart, '' for nothing. */
+export function overlayOf(pkg: PartSource, chart: string): string {
+  const drawing = relationPart(pkg, chart, anyAttr(findTag(partText(pkg, chart), 'userShapes'), 'id'));
+  return drawing === null ? '' : partText(pkg, drawing);
+}
+
 // ---- Notes and threads ----------------------------------------------------------------------------------------------
 
 /** A sheet's notes, without those Excel keeps for threaded comments. */
