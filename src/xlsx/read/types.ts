@@ -788,6 +788,8 @@ export type SheetThing = {
   readonly line?: StraightLine;
   /** What the anchor's group holds, each drawn in its own place; missing for anything but a group that says where. */
   readonly group?: ThingGroup;
+  /** The place in the workbook that a press leads to. */
+  readonly link?: string;
   /** Missing for an absolute anchor, which has `at`. */
   readonly from?: Marker;
   /** A two-cell anchor's only. */
