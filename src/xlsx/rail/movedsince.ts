@@ -88,10 +88,15 @@ function changedWhere(rail: RailState, { part, area }: LedEntry, own: ReadonlySe
 /** What followed the cells, and would go on reading where they were. */
 function followerChanged(rail: RailState, own: ReadonlySet<number>): string | null {
   const isOwn = (entry: RailEntry): boolean => own.has(changeOf(entry));
-  const one = inOrder(rail, 'name', 'drawn', 'thing', 'sparklines').find(
+  const one = inOrder(rail, 'name', 'drawn', 'thing', 'sparklines', 'sift').find(
     top => !isOwn(top) && [...layersAt(rail, top)].some(isOwn),
   );
-  return one ? (one.kind === 'name' ? `the name ${one.ref}` : 'something that draws them') : null;
+  if (!one) return null;
+  return one.kind === 'name'
+    ? `the name ${one.ref}`
+    : one.kind === 'sift'
+      ? 'the sift on them'
+      : 'something that draws them';
 }
 
 const isFormula = (entry: RailEntry): boolean => entry.kind === 'value' && entry.value.kind === 'f';
