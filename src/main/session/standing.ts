@@ -63,7 +63,7 @@ export function onlyZoomed(session: SessionState, then: KeptEntries): boolean {
   const now = allNow(session);
   const areZooms = (onlyIn: typeof standingOnlyIn): boolean =>
     onlyIn(now, then).every(isZoom) && onlyIn(then, now).every(isZoom);
-  // The same: values are gone through last.
+  // Here too values are gone through last.
   return areZooms(othersOnlyIn) && areZooms(standingOnlyIn);
 }
 
