@@ -34,7 +34,7 @@ function chain(length: number): CalcState {
   for (let row = 2; row <= length + 1; row++) cells[`A${row}`] = [`=A${row - 1}+1`, row];
   const book = madeBook({ Chain: cells });
   const state = stateOver(book, {
-    original: part => textOf(book.pkg.read(part)),
+    textOf: part => textOf(book.pkg.read(part)),
     locale: EN_US,
     typing: {},
     today: { y: 2026, m: 1, d: 1 },

@@ -15,8 +15,8 @@ function saved(rail: Rail, original: Uint8Array): void {
   try {
     writeFileSync(filePath, original);
     const request = { filePath, original, rail, fingerprint: fingerprintOf(original), seal: null };
-    const { saved: done, refused } = saveWorkbook(request);
-    if (!done) throw new Error(`bench: ${refused?.says}`);
+    const { saved: done, fault } = saveWorkbook(request);
+    if (!done) throw new Error(`bench: ${fault?.says}`);
   } finally {
     rmSync(folder, { recursive: true });
   }

@@ -48,8 +48,8 @@ const saved = (what: string, sheets: { readonly [name: string]: string }): Measu
         unavoidable: () => plainly(filePath, original),
         work: rail => {
           const request = { filePath, original, rail, fingerprint: fingerprintOf(original), seal: null };
-          const { saved: done, refused } = saveWorkbook(request);
-          if (!done) throw new Error(`bench: ${refused?.says}`);
+          const { saved: done, fault } = saveWorkbook(request);
+          if (!done) throw new Error(`bench: ${fault?.says}`);
           writeFileSync(filePath, original);
         },
       })();

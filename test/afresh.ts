@@ -15,7 +15,7 @@ export function afresh(book: OpenedBook, rail: Rail): Rail {
   for (const what of ['blocks', 'runs', 'errors'] as const)
     if (everTyped(rail.state, what)) noteTyped(fresh.state, what);
   for (const [id, code] of rail.state.codesMade) fresh.state.codesMade.set(id, code);
-  fresh.putBack(rail.keep());
+  fresh.putBack(rail.copy());
   return fresh;
 }
 

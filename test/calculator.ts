@@ -19,7 +19,7 @@ export type CalculatorOptions = MadeOptions & { readonly calc?: Partial<CalcOpti
 
 function optionsOver(book: ReadableBook, options: Partial<CalcOptions> = {}): CalcOptions {
   return {
-    original: part => textOf(book.pkg.read(part)),
+    textOf: part => textOf(book.pkg.read(part)),
     locale: EN_US,
     typing: {},
     today: { y: 2026, m: 3, d: 14 },
@@ -38,7 +38,7 @@ export function madeCalc(
   return buildCalc(book, optionsOver(book, options.calc), renamed);
 }
 
-/** The same with the calculator's own state, for tests of its modules. */
+/** The calculator's own state over made sheets, for tests of its modules. */
 export function madeState(sheets: MadeSheets, options: CalculatorOptions = {}): CalcState {
   const book = madeBook(sheets, options);
   return stateOver(book, optionsOver(book, options.calc));
@@ -57,7 +57,7 @@ export function calculatorOptions(book: OpenedBook): CalcOptions {
   const rich = fromPackage(book.pkg, rels, REL);
   const today = new Date();
   return {
-    original: part => partText(book.pkg, part),
+    textOf: part => partText(book.pkg, part),
     strings: strings === null ? undefined : readSharedStrings(partText(book.pkg, strings)).text,
     locale: EN_US,
     typing: {},

@@ -30,7 +30,7 @@ function thingsOn({ prep }: Session): unknown {
   const charts = prep.book.pkg.names().filter(name => /charts\/chart\d+\.xml$/.test(name));
   const drawn = charts.map(part => drawnChart(prep, 1, part, 300, 200));
   assert.match(JSON.stringify(drawn), /soft\\u000b/);
-  return [view.held.map(({ shape }) => shape?.words), drawn];
+  return [view.things.map(({ shape }) => shape?.words), drawn];
 }
 
 /** What the program says of all of them. */

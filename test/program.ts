@@ -5,6 +5,7 @@
 import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { after } from 'node:test';
 import { buildPages } from '../scripts/build.ts';
 import type { DesktopWindow, MessageBox, ShownDialog } from '../src/desktop/types.ts';
 import { TITLE } from '../src/main/assets.ts';
@@ -50,6 +51,19 @@ export type ProgramOptions = Partial<Pick<StartOptions, 'prepare' | 'version' | 
   readonly temporary?: string;
 };
 
+/** The windows of programs started here that have not gone. */
+const open = new Set<DesktopWindow>();
+
+/** How long checks have to close their own, in milliseconds. */
+const CLOSING = 3000;
+
+// One that fails before it closes its window would keep its process, and with that the whole run.
+if (process.argv[1]?.endsWith('.test.ts')) {
+  after(() => {
+    setTimeout(() => open.forEach(window => void window.destroy()), CLOSING).unref();
+  });
+}
+
 export async function startProgram(
   { data, documents }: Folders,
   {
@@ -77,6 +91,8 @@ export async function startProgram(
   });
   if (running === null) throw new Error('program: another one runs on these folders');
   const { window, ended } = running;
+  open.add(window);
+  void ended.then(() => open.delete(window));
   const { driver } = window;
   const page = <Value>(expression: string) => driver.run(`(async () => (${expression}))()`) as Promise<Value>;
   return {

@@ -20,7 +20,7 @@ const action = (name: string) => `sample-${name}` as ActionName;
 
 const WORDS = Array.from({ length: 5000 }, (_, at) => `${'abcdefghij'[Math.floor(at / 500)]}-word ${at}`);
 
-type Held = {
+type Form = {
   readonly chosen: Chosen;
   readonly text: string;
   /** Changed as the person goes on, and drawn from again. */
@@ -33,7 +33,7 @@ type Held = {
 let list: RowList<string>;
 let ticks: RowList<number>;
 
-const sample = pageWindow<Held>({
+const sample = pageWindow<Form>({
   id: 'sample' as WindowId,
   heading: [id('head'), 'Words for a cell'],
   about: 'sheet',
@@ -55,14 +55,14 @@ const sample = pageWindow<Held>({
       words: String,
       draw: line => {
         const [row, box] = [el('label'), el('input')];
-        Object.assign(box, { type: 'checkbox', value: String(line), checked: sample.held()?.ticked.has(line) });
+        Object.assign(box, { type: 'checkbox', value: String(line), checked: sample.form()?.ticked.has(line) });
         row.append(box, el('span', null, line));
         return row;
       },
     });
     ticks.element.addEventListener('change', ({ target }) => {
       const { value, checked } = target as HTMLInputElement;
-      sample.held()?.ticked[checked ? 'add' : 'delete'](Number(value));
+      sample.form()?.ticked[checked ? 'add' : 'delete'](Number(value));
     });
     return {
       body: [
@@ -108,7 +108,7 @@ async function open(): Promise<void> {
     'That could not be read.',
   );
   if (!found) return;
-  const held: Held = {
+  const form: Form = {
     chosen: found.chosen,
     text: found.text ?? '',
     tab: 'words',
@@ -116,28 +116,28 @@ async function open(): Promise<void> {
     hex: '',
     ticked: new Set(),
   };
-  sample.open(held, state.book!.readOnly ? state.book!.why : null);
+  sample.open(form, state.book!.readOnly ? state.book!.why : null);
 }
 
 async function keep(): Promise<void> {
-  const held = sample.held();
-  if (held === null) return;
+  const form = sample.form();
+  if (form === null) return;
   const { value } = $<HTMLInputElement>(id('text'));
   if (value === '') {
     sample.refuse('Give a word.', id('text'));
     return;
   }
-  const { book, sheet, active } = held.chosen;
+  const { book, sheet, active } = form.chosen;
   if (!(await sample.change(() => qor.type(book, sheet, active, value)))) return;
-  sample.open({ ...held, text: value, picked: -1 });
+  sample.open({ ...form, text: value, picked: -1 });
   sample.say(`${value} put in.`);
 }
 
 /** Changes what the window shows, while it is open. */
-const set = (change: (held: Held, data: Readonly<Record<string, unknown>>) => void) => (data: object) => {
-  const held = sample.held();
-  if (held === null) return;
-  change(held, data as Readonly<Record<string, unknown>>);
+const set = (change: (form: Form, data: Readonly<Record<string, unknown>>) => void) => (data: object) => {
+  const form = sample.form();
+  if (form === null) return;
+  change(form, data as Readonly<Record<string, unknown>>);
   sample.redraw();
 };
 
@@ -148,17 +148,17 @@ export const features: readonly Feature[] = [
       'sample-open': open,
       'sample-keep': keep,
       'sample-close': sample.close,
-      'sample-pick': set((held, { at }) => {
-        held.picked = Number(at);
+      'sample-pick': set((form, { at }) => {
+        form.picked = Number(at);
       }),
-      'sample-next': set(held => {
-        held.picked += 1;
+      'sample-next': set(form => {
+        form.picked += 1;
       }),
-      'sample-tab': set((held, { tab }) => {
-        held.tab = tab as Held['tab'];
+      'sample-tab': set((form, { tab }) => {
+        form.tab = tab as Form['tab'];
       }),
-      'sample-colour': set((held, { hex }) => {
-        held.hex = String(hex);
+      'sample-colour': set((form, { hex }) => {
+        form.hex = String(hex);
       }),
     } as Feature['actions'],
   } as Feature,

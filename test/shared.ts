@@ -67,7 +67,7 @@ const SPREAD: ReadonlySet<string> = new Set(
   ).split(' '),
 );
 
-/** The same over that spread of workbooks; over every one with CALVORA_EVERY set. */
+/** A test over a spread of the real workbooks; over every one with CALVORA_EVERY set. */
 export function spreadTest(name: string, run: (files: readonly CorpusFile[]) => void | Promise<void>): void {
   corpusTest(name, files => {
     const chosen = process.env['CALVORA_EVERY'] ? files : files.filter(file => SPREAD.has(file.name));

@@ -158,7 +158,7 @@ class WhoWroteWhat {
     const [r, c] = [Number(row), Number(col)];
     if (what === 'width') return rail.lineNow(sheet, 'col', c).size;
     if (what === 'height') return rail.lineNow(sheet, 'row', r).size;
-    if (what !== 'value') return shownBy(rail.state, rail.lookOf(sheet, r, c), what);
+    if (what !== 'value') return shownBy(rail.state, rail.needOf(sheet, r, c), what);
     const part = rail.sheetInfo(sheet)?.part ?? '';
     // What a formula elsewhere fills in, or filled in the file, nobody wrote.
     if (rail.spilledCells(part).has(cellRef(r, c)) || rail.unspilledCells(part).has(cellRef(r, c))) return FILLED;

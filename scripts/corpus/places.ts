@@ -3,10 +3,9 @@
 import { keyAt, positionOf } from '../../src/main/session/addresses.ts';
 import type { Session } from '../../src/main/session/index.ts';
 import { railOf } from '../../src/main/session/steps.ts';
+import type { Refusal } from '../../src/xlsx/numbers/refusal.ts';
 import { cellsOf } from '../../src/xlsx/read/sheet.ts';
 import type { CellPlace, CellRecord, ReaderSheet, SheetKey } from '../../src/xlsx/read/types.ts';
-
-export type Refusal = { readonly ok: false; readonly why: string };
 
 /** `stands` says what the workbook shows of a change; without it, the list of changes has to say that one was made. */
 export type Answer = { readonly ok: true; readonly stands?: boolean } | Refusal;

@@ -43,7 +43,7 @@ export function typedIn({ typed, given, format, value }: LaidCell, kind: Kind, f
 const blank = openWorkbook(newWorkbook(new Date(0)));
 if (!blank.ok) throw new Error(`templates: ${blank.why}`);
 const calculator = buildCalc(blank, {
-  original: part => partText(blank.pkg, part),
+  textOf: part => partText(blank.pkg, part),
   locale: EN_US,
   typing: {},
   today: { y: 2026, m: 1, d: 1 },

@@ -79,7 +79,7 @@ export type Column = Holds & {
   readonly width?: number;
   /** The columns that must be filled in before a line is worked out; until then its cell shows nothing. */
   readonly needs?: readonly string[];
-  /** The same of columns of which one is enough. */
+  /** Columns of which one must be filled in before a line is worked out. */
   readonly needsOne?: readonly string[];
   /**
    * The formula for all lines at once, [Price*] in place of [Price]: by it a total counts the lines in which this column shows
@@ -213,7 +213,7 @@ export type Role =
   | 'title'
   | 'how'
   | 'edge'
-  /** The same three in the narrow column before the banner's words. */
+  /** In the narrow column before the banner's words. */
   | 'title-margin'
   | 'how-margin'
   | 'edge-margin'

@@ -44,7 +44,9 @@ type Sheet = SheetLayout | SheetRefusal;
 const withThings =
   (turn: (thing: SheetThing) => SheetThing | Short) =>
   (sheet: Sheet): Sheet =>
-    sheet.ok && sheet.drawing !== undefined ? { ...sheet, held: sheet.held.map(turn) as readonly SheetThing[] } : sheet;
+    sheet.ok && sheet.drawing !== undefined
+      ? { ...sheet, things: sheet.things.map(turn) as readonly SheetThing[] }
+      : sheet;
 
 export const packedSheet = withThings(packed);
 export const openedSheet = withThings(opened);

@@ -26,7 +26,7 @@ export function makeCommand<Commands>(
   };
 }
 
-/** The same, where nobody can do anything about a window that has gone. */
+/** A call that fails answers null: nobody can do anything about a window that has gone. */
 export const quietly =
   <Commands>(command: Command<Commands>): Command<Commands> =>
   (...call) =>

@@ -19,7 +19,7 @@ interface Frame {
   geometry(): Rectangle & { readonly maximized: boolean };
   isFullScreen(): boolean;
   /** Looks at the window and the displays now. */
-  look(): Promise<void>;
+  refresh(): Promise<void>;
   place(where: WindowPlace): Promise<void>;
   setSize(width: number, height: number): Promise<void>;
   setMaximized(on: boolean): Promise<void>;
@@ -54,7 +54,7 @@ export async function makeFrame(
     await browser.send('Browser.setWindowBounds', { windowId, bounds });
   };
 
-  const look = async () => {
+  const refresh = async () => {
     const { bounds }: { bounds: Bounds } = await browser.send('Browser.getWindowForTarget', { targetId });
     displays = (await page.send('Emulation.getScreenInfos')).screenInfos.map(displayOf);
     const before = { state, normal, maximized };
@@ -81,19 +81,19 @@ export async function makeFrame(
     if (next !== 'normal' && (state === 'minimized' || state === 'fullscreen'))
       await setBounds({ windowState: 'normal' });
     await setBounds({ windowState: next });
-    await look();
+    await refresh();
   };
 
-  await look();
+  await refresh();
   // A window that has just gone answers no more; its end is told elsewhere.
-  const timer = setInterval(() => void look().catch(() => {}), 1000);
+  const timer = setInterval(() => void refresh().catch(() => {}), 1000);
   timer.unref();
 
   return {
     displays: () => displays,
     geometry: () => ({ ...normal, maximized }),
     isFullScreen: () => state === 'fullscreen',
-    look,
+    refresh,
     place: async where => {
       const rectangle = placed(where, displays);
       const same = (['x', 'y', 'width', 'height'] as const).every(side => rectangle[side] === normal[side]);
@@ -108,7 +108,7 @@ export async function makeFrame(
     setSize: async (width, height) => {
       await setState('normal');
       await setBounds({ width: Math.max(width, leastWidth), height: Math.max(height, leastHeight) });
-      await look();
+      await refresh();
     },
     setMaximized: on => setState(on ? 'maximized' : 'normal'),
     setFullScreen: async on => {

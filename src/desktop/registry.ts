@@ -30,7 +30,7 @@ export function queryRegistry(
   }
 }
 
-/** The same without waiting for it, in the 64-bit view, where what is installed for everybody stands. */
+/** Asks without holding the program up, in the 64-bit view, where what is installed for everybody stands. */
 export async function askRegistry(
   key: string,
   value: string | null,

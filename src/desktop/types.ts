@@ -171,8 +171,8 @@ export interface DesktopWindow {
    */
   takePress(): Promise<boolean>;
   /**
-   * The same for what stays in the program and may have waited for other work: each press counts for minutes, and so does
-   * each repetition of a key held down. With `keeps` it can be taken again.
+   * Whether something was pressed in the last minutes, for what stays in the program and may have waited for other work. Each
+   * repetition of a key held down counts, too. With `keeps` the press can be taken again.
    */
   takeWaitingPress(keeps?: boolean): Promise<boolean>;
 
@@ -333,7 +333,7 @@ export type ShownDialog =
 export interface WindowDriver {
   /** Key down, character and key up. */
   press(key: KeyPress): Promise<void>;
-  /** The same of somebody who types on, and does not look what came of the keys before. */
+  /** Presses as somebody does who types on, and does not look what came of the keys before. */
   strike(key: KeyPress): Promise<void>;
   /** The check keeps the page waiting: whoever presses something does not wait for what comes of it. */
   heldBack(): void;

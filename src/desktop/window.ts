@@ -90,7 +90,7 @@ async function furnish(
 
   cover.on('Runtime.bindingCalled', ({ payload }) => {
     const message: CoverMessage = JSON.parse(payload);
-    if (message.kind === 'resized') frame?.look().catch(() => {});
+    if (message.kind === 'resized') frame?.refresh().catch(() => {});
     else questions.hear(message);
   });
 

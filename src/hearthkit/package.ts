@@ -64,7 +64,7 @@ type FreshEntry = {
 
 type Entry = OpenedEntry | FreshEntry;
 
-type Look = (name: string, content: Uint8Array) => void;
+type Visit = (name: string, content: Uint8Array) => void;
 
 const NO_TEXTS: ReadonlyMap<string, string> = new Map();
 
@@ -106,7 +106,7 @@ export class OpcPackage {
     bytes: Uint8Array,
     known?: OpcPackage,
     texts: ReadonlyMap<string, string> = NO_TEXTS,
-    look?: Look,
+    look?: Visit,
   ): OpcPackage {
     if (known !== undefined && known.#bytes === bytes) {
       return new OpcPackage(bytes, known.#opened, known.#tail, known.#inflated, known.#texts);
@@ -214,7 +214,7 @@ function checkContents(
   bytes: Uint8Array,
   entries: readonly OpenedEntry[],
   isKnown: (entry: OpenedEntry) => boolean,
-  look?: Look,
+  look?: Visit,
 ): Map<Entry, WeakRef<Uint8Array>> {
   let total = 0;
   for (const { name, size, packed, method } of entries) {

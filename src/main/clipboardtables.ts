@@ -40,7 +40,7 @@ export function tableText(html: string, text: string): string | null {
 
 type Rows = readonly (readonly string[])[];
 
-/** But for white space, which a page may write as it likes. */
+/** Whether two tables are alike but for white space, which a page may write as it likes. */
 function sameCells(rows: Rows, others: Rows): boolean {
   const bare = (row: readonly string[] = []): string => row.map(cell => cell.replace(/\s+/g, ' ').trim()).join('\t');
   return rows.length === others.length && rows.every((row, at) => bare(row).trimEnd() === bare(others[at]).trimEnd());
@@ -54,7 +54,7 @@ const BLOCKS: ReadonlySet<string> = new Set(
     ' ',
   ),
 );
-/** Their content is no markup, and nobody sees it. */
+/** Elements whose content is no markup, and nobody sees it. */
 const UNREAD: ReadonlySet<string> = new Set(['script', 'style', 'title', 'textarea', 'noscript', 'xml']);
 const VOID: ReadonlySet<string> = new Set('area base br col embed hr img input link meta source wbr'.split(' '));
 const HIDDEN = /\sstyle\s*=\s*(?:"[^"]*|'[^']*|\S*)display\s*:\s*none|\shidden(?=[\s=>/]|$)/i;

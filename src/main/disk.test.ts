@@ -56,7 +56,7 @@ test('a save says what it saved, is known again by its bytes, and undone is the 
   assert.equal(first.says, `Saved Book.xlsx in ${folder}. What you did not change is exactly as it was.`);
   assert.equal(first.fingerprint, fingerprintOf(bytesAt(filePath)));
   const { fingerprint } = first;
-  assert.equal(save({ fingerprint }).refused?.says, REFUSALS.nothingToSave);
+  assert.equal(save({ fingerprint }).fault?.says, REFUSALS.nothingToSave);
   rail.undoAll();
   const back = save({ fingerprint });
   assert.equal(back.says, `Saved Book.xlsx in ${folder}, exactly as it was opened.`);
@@ -73,13 +73,13 @@ test('what stands in the way is named, and the checked work comes back where it 
     [gone, 'missing'],
     [other, 'changedOnDisk'],
   ] as const) {
-    const { saved, refused, bytes, offerCopy } = open.save();
-    assert.deepEqual({ saved, reason: refused?.reason, offerCopy }, { saved: false, reason, offerCopy: true });
+    const { saved, fault, bytes, offerCopy } = open.save();
+    assert.deepEqual({ saved, reason: fault?.reason, offerCopy }, { saved: false, reason, offerCopy: true });
     assert.ok(openWorkbook(bytes!).ok);
   }
   const sealed = opened('2');
   const noSeal = sealed.save({ seal: () => null });
-  assert.deepEqual([noSeal.refused?.reason, noSeal.offerCopy], ['unwritable', true]);
+  assert.deepEqual([noSeal.fault?.reason, noSeal.offerCopy], ['unwritable', true]);
   assert.ok(sealed.save({ seal: () => new Uint8Array([1, 2]) }).saved);
   assert.deepEqual(bytesAt(sealed.filePath), new Uint8Array([1, 2]));
 });
@@ -88,8 +88,8 @@ test('work that fails the check is not written, and comes back as it is', () => 
   const { filePath, rail, save } = opened('2');
   const { parts } = rail;
   // A writer that forgets the sheet.
-  const { refused, bytes } = save({ rail: { ...rail, parts: () => new Map(Array.from(parts()).slice(1)) } });
-  assert.equal(refused?.says, checkSentence(['One was meant to change and did not']));
+  const { fault, bytes } = save({ rail: { ...rail, parts: () => new Map(Array.from(parts()).slice(1)) } });
+  assert.equal(fault?.says, checkSentence(['One was meant to change and did not']));
   assert.deepEqual(bytes, ORIGINAL);
   assert.deepEqual(bytesAt(filePath), ORIGINAL);
   assert.match(checkSentence(['a', 'b', 'c', 'd', 'e']), / — a; b; c and 2 more\. /);
@@ -291,7 +291,7 @@ test('a file with the longest name that disks hold is saved too, and what was le
   // Encrypted disks have room for no more.
   assert.ok(Buffer.byteLength(basename(tempNameFor(into))) <= 143);
   const long = saveCopy({ bytes: new Uint8Array([1]), into: join(dirname(into), `${'x'.repeat(260)}.xlsx`) });
-  assert.match(long.refused?.says ?? '', /^The name of this file is too long .* Save it under a shorter name\.$/);
+  assert.match(long.fault?.says ?? '', /^The name of this file is too long .* Save it under a shorter name\.$/);
 });
 
 test('text files and copies are written the same way', () => {
@@ -299,10 +299,10 @@ test('text files and copies are written the same way', () => {
   fs.writeFileSync(path, 'a,b');
   const fingerprint = fingerprintOf(bytesAt(path));
   const bytes = new TextEncoder().encode('a,c');
-  assert.equal(saveText({ filePath: path, bytes, fingerprint: 'other' }).refused?.reason, 'changedOnDisk');
+  assert.equal(saveText({ filePath: path, bytes, fingerprint: 'other' }).fault?.reason, 'changedOnDisk');
   assert.equal(saveText({ filePath: path, bytes, fingerprint }).says, `Saved list.csv in ${basename(dirname(path))}.`);
   const again = saveText({ filePath: path, bytes, fingerprint: fingerprintOf(bytes) });
-  assert.equal(again.refused?.reason, 'nothingToSave');
+  assert.equal(again.fault?.reason, 'nothingToSave');
   const into = join(folder, 'copy.csv');
   assert.match(saveCopy({ bytes, into }).says ?? '', /^Your work is in copy\.csv, /);
   assert.deepEqual(bytesAt(into), bytes);
@@ -384,7 +384,7 @@ test('whichever file operation fails, the answer is true and the file whole', ()
         assert.equal(state, result.saved ? 'new' : 'old', where);
         assert.deepEqual(beside, [], where);
         if (result.saved) continue;
-        assert.ok(Object.values(REFUSALS).includes(result.refused?.says as never), where);
+        assert.ok(Object.values(REFUSALS).includes(result.fault?.says as never), where);
         assert.ok(result.offerCopy, where);
       }
     }
@@ -401,7 +401,7 @@ test('what another program writes while a save is prepared is not written over',
     for (let at = 0; at <= compared; at++) {
       const done = savedOn(what, path => ({ at, kind: 'meanwhile', act: () => fs.writeFileSync(path, theirs) }));
       const where = `${what}: at ${at}: ${operations[at]}`;
-      assert.equal(done.result?.refused?.reason, 'changedOnDisk', where);
+      assert.equal(done.result?.fault?.reason, 'changedOnDisk', where);
       assert.deepEqual([done.there, done.beside], [theirs, []], where);
     }
   }
@@ -410,7 +410,7 @@ test('what another program writes while a save is prepared is not written over',
 test('a file that is write-protected is not replaced by a copy', () => {
   const into = join(folder, 'protected.csv');
   fs.writeFileSync(into, 'kept', { mode: 0o444 });
-  assert.equal(saveCopy({ bytes: ORIGINAL, into }).refused?.says, REFUSALS.fileReadOnly);
+  assert.equal(saveCopy({ bytes: ORIGINAL, into }).fault?.says, REFUSALS.fileReadOnly);
   assert.equal(fs.readFileSync(into, 'utf8'), 'kept');
 });
 

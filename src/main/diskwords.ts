@@ -23,14 +23,14 @@ export const REFUSALS = Object.freeze({
     'A file left by an interrupted save is where the new version would go. Nothing has been changed, and that file has not been touched.',
 });
 
-type RefusalReason = keyof typeof REFUSALS;
+type FaultReason = keyof typeof REFUSALS;
 
-export type DiskRefusal = { readonly reason: RefusalReason | 'check' | 'readBack'; readonly says: string };
+export type DiskFault = { readonly reason: FaultReason | 'check' | 'readBack'; readonly says: string };
 
-export const refusalOf = (reason: RefusalReason): DiskRefusal => ({ reason, says: REFUSALS[reason] });
+export const faultOf = (reason: FaultReason): DiskFault => ({ reason, says: REFUSALS[reason] });
 
 /** What an error of the system means depends on what was being done. Windows says EPERM where Linux says EACCES. */
-const BY_CODE: { readonly [where in 'file' | 'folder']: ReadonlyMap<string, RefusalReason> } = {
+const BY_CODE: { readonly [where in 'file' | 'folder']: ReadonlyMap<string, FaultReason> } = {
   file: new Map([
     ['ENOENT', 'missing'],
     ['EBUSY', 'lockedByAnotherProgram'],
@@ -59,8 +59,8 @@ const BY_CODE: { readonly [where in 'file' | 'folder']: ReadonlyMap<string, Refu
 export const codeOf = (error: unknown): string => String((error as NodeJS.ErrnoException | null)?.code ?? '');
 
 /** `file`: the workbook was read, opened for writing or renamed over; `folder`: the temporary file beside it was made. */
-export const causeOf = (error: unknown, where: 'file' | 'folder'): DiskRefusal =>
-  refusalOf((BY_CODE[where] ?? BY_CODE.file).get(codeOf(error)) ?? 'unwritable');
+export const causeOf = (error: unknown, where: 'file' | 'folder'): DiskFault =>
+  faultOf((BY_CODE[where] ?? BY_CODE.file).get(codeOf(error)) ?? 'unwritable');
 
 // ---- The sentences ----------------------------------------------------------------------------------------------------------
 

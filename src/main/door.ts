@@ -29,7 +29,7 @@ import type { Slices } from './slices.ts';
 /** How this computer writes and reads values, made from its regional settings. */
 export type Settings = { readonly locale: Locale; readonly typing: TypingLocale; readonly codeFor: MoneyCodes };
 
-type DoorNeeds = {
+type DoorTools = {
   /** The open workbooks: none or one. Only the door puts one in. */
   readonly books: Map<BookId, Session>;
   readonly store: BaseStore;
@@ -76,8 +76,8 @@ type Read = Pick<SessionOptions, 'bytes' | 'book' | 'text' | 'lock'> & {
   readonly says?: string | null;
 };
 
-export function createDoor(needs: DoorNeeds) {
-  const { books, store, handles, facts, settings } = needs;
+export function createDoor(tools: DoorTools) {
+  const { books, store, handles, facts, settings } = tools;
   let nextBookId = 1;
 
   const openBook = (): Session | null => books.values().next().value ?? null;
@@ -89,15 +89,15 @@ export function createDoor(needs: DoorNeeds) {
   async function openPath(filePath: string, { asked = false, password = null }: OpenOptions = {}): Promise<OpenAnswer> {
     if (typeof filePath !== 'string' || filePath === '') return { opened: false, reason: 'No file was chosen.' };
     const label = labelFor(filePath);
-    const refused = (reason: string): OpenRefusal => ({ opened: false, label, reason });
-    if (!isOpenablePath(filePath)) return refused(extensionRefusal(filePath));
+    const notOpened = (reason: string): OpenRefusal => ({ opened: false, label, reason });
+    if (!isOpenablePath(filePath)) return notOpened(extensionRefusal(filePath));
     const { available, reason } = availability(filePath);
-    if (!available) return refused(reason ?? '');
+    if (!available) return notOpened(reason ?? '');
     const tooBig = sizeRefusal(filePath);
-    if (tooBig !== null) return refused(tooBig);
+    if (tooBig !== null) return notOpened(tooBig);
 
     if (!asked) {
-      const work = await needs.offerWork(filePath, label);
+      const work = await tools.offerWork(filePath, label);
       if (work !== null) return work;
     }
 
@@ -109,17 +109,17 @@ export function createDoor(needs: DoorNeeds) {
     /** What the person has answered for: a password takes its time, and they may work on meanwhile. */
     let answered = asked ? changed() : null;
     for (;;) {
-      if (bytes === null) return refused(UNREADABLE_FILE);
+      if (bytes === null) return notOpened(UNREADABLE_FILE);
       let waited = false;
       if (letters === null && isLettersQuestion(filePath, bytes)) {
         waited = true;
-        letters = await needs.confirmLetters(label);
+        letters = await tools.confirmLetters(label);
         if (letters === 'cancel') return CANCELED;
       }
       const found = marksOfFile(filePath, bytes, { letters, locale: settings().locale });
       if (signs === null && found?.others) {
         waited = true;
-        signs = await needs.confirmMarks(label, found.others, found.marks);
+        signs = await tools.confirmMarks(label, found.others, found.marks);
         if (signs === 'cancel') return CANCELED;
       }
       const marks = (signs === 'file' ? found?.others : null) ?? found?.marks ?? null;
@@ -127,15 +127,15 @@ export function createDoor(needs: DoorNeeds) {
       try {
         made = await readFile(filePath, bytes, { password, letters, marks, dpr });
       } catch (error) {
-        needs.report(error);
-        return refused(UNREADABLE_BOOK);
+        tools.report(error);
+        return notOpened(UNREADABLE_BOOK);
       }
       if ('opened' in made) return made;
       read = made;
       waited ||= read.lock !== null;
       if (answered !== changed()) {
         waited ||= openBook()?.dirty() === true;
-        if (!(await needs.mayLeave())) return CANCELED;
+        if (!(await tools.mayLeave())) return CANCELED;
         answered = changed();
       }
       if (!waited) break;
@@ -158,12 +158,12 @@ export function createDoor(needs: DoorNeeds) {
         printer: () => facts.printer,
         userName: () => facts.userName,
       });
-      needs.keepJournal(session, dpr);
+      tools.keepJournal(session, dpr);
       const view = showSession(session, filePath);
       return read.says ? { ...view, says: read.says } : view;
     } catch (error) {
-      needs.report(error);
-      return refused(UNREADABLE_BOOK);
+      tools.report(error);
+      return notOpened(UNREADABLE_BOOK);
     }
   }
 
@@ -174,12 +174,12 @@ export function createDoor(needs: DoorNeeds) {
     { password, letters, marks, dpr }: ReadAs & { readonly password: string | null; readonly dpr: number },
   ): Promise<Read | OpenRefusal> {
     const label = labelFor(filePath);
-    const refused = (reason: string): OpenRefusal => ({ opened: false, label, reason });
+    const notOpened = (reason: string): OpenRefusal => ({ opened: false, label, reason });
     const ext = extname(filePath).toLowerCase();
     if (TEXT_EXTENSIONS.has(ext)) {
       const stem = basename(filePath, extname(filePath));
       const made = textWorkbook(disk, { ext, stem, letters: chosen(letters), marks, dpr, ...settings() });
-      if (!made.ok) return refused(made.why);
+      if (!made.ok) return notOpened(made.why);
       const { bytes, book, kind, readAs, says } = made;
       return { bytes, book, text: { kind, disk, readAs }, lock: null, says };
     }
@@ -188,19 +188,19 @@ export function createDoor(needs: DoorNeeds) {
     if (isLocked(disk)) {
       const locked: OpenRefusal = { opened: false, locked: true, handle: handles.for(filePath), label };
       if (password === null) return locked;
-      const unlocked = await needs.inSlices(
+      const unlocked = await tools.inSlices(
         'unlock',
         () => null,
         () => unlocking(disk, password),
       );
       // Another password was asked about meanwhile.
       if (unlocked === null) return CANCELED;
-      if (unlocked.bytes === null) return { ...locked, reason: unlocked.refused.says };
+      if (unlocked.bytes === null) return { ...locked, reason: unlocked.fault.says };
       bytes = unlocked.bytes;
       lock = { password, disk };
     }
     const book = openWorkbook(bytes);
-    return book.ok ? { bytes, book, text: null, lock } : refused(book.why);
+    return book.ok ? { bytes, book, text: null, lock } : notOpened(book.why);
   }
 
   /** Makes a session the one open workbook. Throws, with all as it was, when it cannot be shown. */
@@ -211,13 +211,13 @@ export function createDoor(needs: DoorNeeds) {
     books.set(id, session);
     let view: BookView;
     try {
-      view = needs.viewOf(id);
+      view = tools.viewOf(id);
     } catch (error) {
       books.clear();
       for (const [known, book] of before) books.set(known, book);
       throw error;
     }
-    for (const [, book] of before) needs.letGo(book);
+    for (const [, book] of before) tools.letGo(book);
     noteOpened(filePath);
     return view;
   }
@@ -227,7 +227,7 @@ export function createDoor(needs: DoorNeeds) {
     try {
       remember(store, filePath);
     } catch {}
-    needs.onShown();
+    tools.onShown();
   }
 
   // ---- New files --------------------------------------------------------------------------------------------------------------
@@ -248,7 +248,7 @@ export function createDoor(needs: DoorNeeds) {
       const recent = lastFolder(store);
       if (recent !== null) return recent;
     } catch {}
-    return needs.documents;
+    return tools.documents;
   }
 
   /** A file written over the open workbook would pull it out from under the person. */
@@ -311,7 +311,7 @@ export function createDoor(needs: DoorNeeds) {
   /** Opens a row of the start screen; the workbook left open is shown as it stands, and nothing is asked. */
   async function openListed(path: string): Promise<OpenAnswer> {
     const [id] = books.keys();
-    return id !== undefined && isLeftOpen(path) ? needs.viewOf(id) : openPath(path);
+    return id !== undefined && isLeftOpen(path) ? tools.viewOf(id) : openPath(path);
   }
 
   return {

@@ -131,7 +131,7 @@ test('a date with its time is read again as every region writes it', () => {
     const { text } = formatValue(46_180.4375, locale.builtins.get(22), { locale });
     const options = { locale: typingLocale(settings), today: { y: 2026, m: 1, d: 1 }, csv: true };
     const read = interpret(text, { numFmtId: 0, code: 'General' }, options);
-    assert.deepEqual([read.refused, 'v' in read && read.v], [undefined, 46_180.4375], `${name}: ${text}`);
+    assert.deepEqual([read.why, 'v' in read && read.v], [undefined, 46_180.4375], `${name}: ${text}`);
   }
 });
 

@@ -9,6 +9,7 @@ import { printAnswersOf } from '../bridge/handlers.ts';
 import { preloadText } from '../bridge/preload.ts';
 import type { Canceled, PagesGoing, PrintJob, PrintWindowJob, Refusal, RowCells } from '../bridge/types.ts';
 import type { HiddenPage } from '../desktop/hidden.ts';
+import { refused } from '../xlsx/numbers/refusal.ts';
 import { inWords } from './diskwords.ts';
 import { positionOf } from './session/addresses.ts';
 import type { Session } from './session/index.ts';
@@ -54,7 +55,6 @@ export type Press = {
   readonly end: () => Promise<void>;
 };
 
-const refusal = (why: string): Refusal => ({ ok: false, why });
 const NOT_DRAWN = 'The pages could not be drawn.';
 const TOO_LONG = 'The pages took too long to draw, so nothing was made.';
 
@@ -103,13 +103,13 @@ function printingIn(temporary: string, seen: boolean, patience: number): Printin
   // The workbook as it was is all that this window ever sees.
   const pictures = createPictures(() => true);
   const answer = printAnswersOf({
-    job: () => job ?? refusal('There is no print job for this window.'),
+    job: () => job ?? refused('There is no print job for this window.'),
     picture: n =>
       view && isPlace(n)
         ? pictureAt(view, at, n, (...picture) => pictures.offer(pictures, ...picture))
-        : refusal('There is no picture there.'),
+        : refused('There is no picture there.'),
     chart: (n, w, h) =>
-      view && isPlace(n) ? chartAt(view, at, n, Number(w), Number(h)) : refusal('There is no chart there.'),
+      view && isPlace(n) ? chartAt(view, at, n, Number(w), Number(h)) : refused('There is no chart there.'),
     going: count => {
       done = Number(count) || 0;
       clock?.refresh();
@@ -128,7 +128,7 @@ function printingIn(temporary: string, seen: boolean, patience: number): Printin
   const make = async (laid: PrintJob, page: HiddenPage): Promise<DrawnPages | Refusal> => {
     await page.load('print.html');
     const { count, why } = await drawn.promise;
-    if (count === 0) return refusal(why || NOT_DRAWN);
+    if (count === 0) return refused(why || NOT_DRAWN);
     return { ok: true, count, job: laid, pdf: seen ? null : await page.toPdf(laid.paper.points, ENLARGED) };
   };
 
@@ -141,7 +141,7 @@ function printingIn(temporary: string, seen: boolean, patience: number): Printin
       const index = positionOf(session, sheet);
       const frozen = session.frozen();
       const timer = Promise.withResolvers<Refusal>();
-      clock = setTimeout(() => timer.resolve(refusal(TOO_LONG)), patience);
+      clock = setTimeout(() => timer.resolve(refused(TOO_LONG)), patience);
       const work = async (): Promise<DrawnPages | Refusal> => {
         const rows = await rowsOf(frozen, index, laid);
         [job, view, at] = [
@@ -157,10 +157,10 @@ function printingIn(temporary: string, seen: boolean, patience: number): Printin
           index,
         ];
         const page = await opening;
-        const gone = page.ended.then(() => refusal(NOT_DRAWN));
+        const gone = page.ended.then(() => refused(NOT_DRAWN));
         // A browser that has ended is heard of in a moment; any other fault is the PDF's.
         const failed = (error: Error): Promise<Refusal> =>
-          Promise.race([gone, pause(100, refusal(`The PDF could not be made: ${error.message}.`), { ref: false })]);
+          Promise.race([gone, pause(100, refused(`The PDF could not be made: ${error.message}.`), { ref: false })]);
         return Promise.race([make(laid, page).catch(failed), gone]);
       };
       try {
@@ -168,7 +168,7 @@ function printingIn(temporary: string, seen: boolean, patience: number): Printin
       } catch (error) {
         // What the browser has to say is a sentence; of the disk only its reason is known.
         const isDisk = (error as NodeJS.ErrnoException).code !== undefined;
-        return refusal(isDisk ? `The pages could not be drawn — ${inWords(error)}.` : (error as Error).message);
+        return refused(isDisk ? `The pages could not be drawn — ${inWords(error)}.` : (error as Error).message);
       } finally {
         clearTimeout(clock);
       }

@@ -327,6 +327,24 @@ test('a note on a text file is asked about as that is closed, and goes into a wo
   assert.deepEqual([await second, readFileSync(pathOf('Again.csv'), 'utf8')], [{ closed: true }, 'typed,2\r\n']);
 });
 
+test('looks and formulas put on a text file are named before they go with it', async () => {
+  const book = await show(put('Bold.csv', '1,2\r\n'));
+  await program.page(`qor.format(${book.bookId}, 0, 'A1', 'bold', true)`);
+  await type(book, '=B1*2');
+  const closing = closeBook(book);
+  await program.answer('Save');
+  const { detail } = await program.answer('Cancel');
+  assert.equal(detail, 'It has no room for looks and formulas. Saved as CSV (Windows letters), they are lost.');
+  assert.deepEqual(await closing, { closed: false });
+
+  // What a text file has too is not asked about, nor how wide a column is.
+  for (const call of [`format(ID, 0, 'A1', 'bold', false)`, `type(ID, 0, 'A1', '5%')`, `width(ID, 0, 1, 1, 20)`])
+    await program.page(`qor.${call.replace('ID', String(book.bookId))}`);
+  const second = closeBook(book);
+  await program.answer('Save');
+  assert.deepEqual([await second, readFileSync(pathOf('Bold.csv'), 'utf8')], [{ closed: true }, '5%,2\r\n']);
+});
+
 test('a file that does not open is refused by what it is, without a question', async () => {
   const book = await open(put('Shown.xlsx'));
   await type(book, 'unsaved');

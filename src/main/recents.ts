@@ -121,7 +121,7 @@ const PATIENCE = 500;
 /** The drives that are being asked. */
 const asking = new Map<string, Promise<void>>();
 
-/** The same of many paths, of those whose drives answer in time. Each drive is asked for one file after the other. */
+/** Which paths have a file, on the drives that answer in time. Each drive is asked for one file after the other. */
 async function availabilities(paths: readonly string[], ask: typeof stat): Promise<ReadonlyMap<string, Availability>> {
   const found = new Map<string, Availability>();
   let isOver = false;

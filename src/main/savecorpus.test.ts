@@ -112,7 +112,7 @@ corpusTest('real workbooks are saved with their changes, and come back byte for 
     writeFileSync(filePath, original);
     const request = { filePath, original, rail, seal: null };
     const first = saveWorkbook({ ...request, fingerprint: fingerprintOf(original) });
-    assert.ok(first.saved || rail.list().length === 0, `${file.name}: ${first.refused?.says}`);
+    assert.ok(first.saved || rail.list().length === 0, `${file.name}: ${first.fault?.says}`);
     const held = heldIn(filePath);
     for (const one of typed) {
       // A formula fills the emptied cell again.
@@ -125,7 +125,7 @@ corpusTest('real workbooks are saved with their changes, and come back byte for 
     rail.undoAll();
     const { fingerprint } = first;
     const back = saveWorkbook({ ...request, fingerprint });
-    assert.ok(back.saved || back.refused?.reason === 'nothingToSave', `${file.name}: ${back.refused?.says}`);
+    assert.ok(back.saved || back.fault?.reason === 'nothingToSave', `${file.name}: ${back.fault?.says}`);
     assert.equal(Buffer.compare(readFileSync(filePath), original), 0, `${file.name} did not come back`);
     rmSync(filePath);
     saved++;

@@ -40,7 +40,7 @@ export const MIGRATIONS: readonly string[] = [
 /** Every table the migrations make. */
 export const TABLES: readonly string[] = ['recent_workbooks', 'secrets', 'attachment', 'settings'];
 
-/** Those of Postrel, the maker's other program over the shared library: one of them here, and the wrong schema was used. */
+/** The tables of Postrel, the maker's other program over the shared library: one of them here, and the wrong schema was used. */
 export const POSTREL_TABLES: readonly string[] = [
   'accounts',
   'blobs',

@@ -152,7 +152,7 @@ export interface GroundCommands {
   awaitKeyboard(here: boolean): Promise<void>;
   /** Whether the person has just pressed something that nothing has been let out for yet. */
   takePress(): boolean;
-  /** The same for what may have waited since: each press, and each repetition of a key held down, counts for minutes. */
+  /** Whether something was pressed in the last minutes, a key held down counting each time: what asks may have waited since. */
   takeWaitingPress(keeps: boolean): boolean;
   putOnClipboard(text: string, html: string): boolean;
   /** From now on the next paste is the program's, and kept from the page. */

@@ -2,18 +2,20 @@
  * The second checks. The page draws files that strangers wrote, so nothing it sends is taken on trust, the shape of a value
  * included: every handler looks at each argument again before anything is read or changed.
  */
-import type { BookId, Declined, FormatPair, FormatProperty, FormatValue, Refusal } from '../../bridge/types.ts';
+
+import type { BookId, Declined, FormatPair, FormatProperty, FormatValue } from '../../bridge/types.ts';
+import { refused } from '../../xlsx/numbers/refusal.ts';
 import type { Session } from '../session/index.ts';
 import type { Shell } from './types.ts';
 
-export const refusal = (why: string): Refusal => ({ ok: false, why });
+export { refused };
 
 /** The person closed the question. */
 export const CANCELLED: Declined = { ok: false, cancelled: true, why: null };
-export const NOT_OPEN = refusal('That workbook is no longer open.');
+export const NOT_OPEN = refused('That workbook is no longer open.');
 /** Nobody who presses a key or a button ever reads it. */
 export const NOT_PRESSED = 'That is done only when a key or a button is pressed for it. Press it again.';
-export const NOT_A_FORMAT = refusal('That is not a format this app can set.');
+export const NOT_A_FORMAT = refused('That is not a format this app can set.');
 
 // ---- Plain values -----------------------------------------------------------------------------------------------------------
 

@@ -2,7 +2,7 @@
 import { tableText } from '../clipboardtables.ts';
 import { isCopiedHere } from '../session/clipboard.ts';
 import type { Session } from '../session/index.ts';
-import { CANCELLED, idOf, NOT_OPEN, NOT_PRESSED, refusal, textIn } from './checks.ts';
+import { CANCELLED, idOf, NOT_OPEN, NOT_PRESSED, refused, textIn } from './checks.ts';
 import { afterChange } from './replies.ts';
 import type { Answers, Shell } from './types.ts';
 
@@ -20,10 +20,10 @@ export const clipboardHandlers = (shell: Shell) =>
       if (await shell.writeClipboard({ text, html })) return { ok: true, copying };
       // Without its text on the clipboard a paste would not know the copy.
       book.endCopy();
-      return refusal('The clipboard could not be written to, so nothing was copied. Try again.');
+      return refused('The clipboard could not be written to, so nothing was copied. Try again.');
     },
     paste: async (book, sheet, block, how) => {
-      if (!(await shell.pressed())) return refusal(NOT_PRESSED);
+      if (!(await shell.pressed())) return refused(NOT_PRESSED);
       const { text, html } = await shell.readClipboard();
       // Whoever waits gives up the turn, and another workbook may have been opened meanwhile.
       if (idOf(shell, book) === null) return NOT_OPEN;

@@ -1,9 +1,9 @@
 /** Links on cells, as the page asks for them. */
-import { refusal, textsIn } from './checks.ts';
+import { refused, textsIn } from './checks.ts';
 import { afterChange } from './replies.ts';
 import type { Answers } from './types.ts';
 
-const TOO_LONG = refusal('That is too long for a link.');
+const TOO_LONG = refused('That is too long for a link.');
 
 export const LINKS = {
   link: (book, sheet, block, wanted) => {

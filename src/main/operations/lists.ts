@@ -4,7 +4,7 @@ import { positionOf } from '../session/addresses.ts';
 import type { Question } from '../session/features/blocks.ts';
 import type { Session } from '../session/index.ts';
 import type { SheetKey } from '../session/types.ts';
-import { CANCELLED, numberIn, recordIn, refusal, textIn } from './checks.ts';
+import { CANCELLED, numberIn, recordIn, refused, textIn } from './checks.ts';
 import { afterChange, type Result } from './replies.ts';
 import type { Answers, Shell } from './types.ts';
 
@@ -145,7 +145,7 @@ export function listHandlers(shell: Shell) {
     outline: (book, sheet, block, sent) => {
       const { axis, how, at, level } = recordIn(sent);
       const way = BUNDLING.find(one => one === how);
-      if (way === undefined) return refusal('That is not a change to bundles.');
+      if (way === undefined) return refused('That is not a change to bundles.');
       const change = {
         axis: axis === 'col' ? 'col' : 'row',
         how: way,

@@ -7,14 +7,14 @@ import type { Refusal } from '../../bridge/types.ts';
 import { canBeOpened, newHash, opens } from '../../xlsx/tools/locks.ts';
 import type { BookLock, LockHash, SheetLock } from '../../xlsx/tools/types.ts';
 import type { Session } from '../session/index.ts';
-import { idOf, NOT_OPEN, recordIn, refusal, textIn } from './checks.ts';
+import { idOf, NOT_OPEN, recordIn, refused, textIn } from './checks.ts';
 import { afterChange, type Result } from './replies.ts';
 import type { Answers, Shell } from './types.ts';
 
 /** Letters, as Excel counts them. */
 const LONGEST = 255;
-const TOO_LONG = refusal("A password here is 255 characters at most, as Excel's is.");
-const ANOTHER = refusal('Another password is being worked on. Nothing has been changed: try again.');
+const TOO_LONG = refused("A password here is 255 characters at most, as Excel's is.");
+const ANOTHER = refused('Another password is being worked on. Nothing has been changed: try again.');
 
 type LockWords = { readonly off: string; readonly older: string; readonly wrong: string };
 
@@ -54,11 +54,11 @@ export function lockHandlers(shell: Shell) {
     lock: () => SheetLock | BookLock,
     { off, older, wrong }: LockWords,
   ): Promise<Refusal | null> {
-    if (!lock().on) return refusal(off);
-    if (!canBeOpened(lock())) return refusal(older);
+    if (!lock().on) return refused(off);
+    if (!canBeOpened(lock())) return refused(older);
     if (password.length > LONGEST) return TOO_LONG;
     const right = await shell.inSlices('lock', lock, () => opens(password, lock()));
-    return right === null ? ANOTHER : right ? null : refusal(wrong);
+    return right === null ? ANOTHER : right ? null : refused(wrong);
   }
 
   return {

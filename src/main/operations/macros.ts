@@ -1,7 +1,7 @@
 /** The workbook's macros: listed, recorded and run. The first run of a project that is not known asks the person. */
 import type { Refusal } from '../../bridge/types.ts';
 import type { Session } from '../session/index.ts';
-import { recordIn, refusal, textIn } from './checks.ts';
+import { recordIn, refused, textIn } from './checks.ts';
 import { afterChange } from './replies.ts';
 import type { Answers, Shell } from './types.ts';
 
@@ -12,7 +12,7 @@ type Declined = { readonly ok: false; readonly declined: true; readonly why: nul
 export function macroHandlers(shell: Shell) {
   /** Asks the person before code runs that they did not let run yet. */
   async function mayRun(book: Session, label: string): Promise<{ readonly ok: true } | Refusal | Declined> {
-    if (book.macroMarks().length === 0) return refusal('This workbook has no macros.');
+    if (book.macroMarks().length === 0) return refused('This workbook has no macros.');
     const trust = shell.macroTrust(book);
     if (trust === 'known') return { ok: true };
     if (!(await shell.confirmMacros(book, label.slice(0, MOST_LABEL), trust))) {

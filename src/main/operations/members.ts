@@ -36,7 +36,7 @@ type MemberName = {
     : never;
 }[keyof Rows & keyof Session];
 
-/** The rest: a row that has neither a handler nor such a member does not compile. */
+/** What has a handler: a row that has neither one nor a member of the session that serves it does not compile. */
 export type Handled = Omit<Answers, MemberName>;
 
 const CHANGES: readonly unknown[] = ['change', 'undo', 'redo'];

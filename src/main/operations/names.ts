@@ -1,9 +1,9 @@
 /** What the workbook says of itself: its details, and its names for cells. */
-import { MOST_TYPED, numberIn, refusal, textIn, textsIn } from './checks.ts';
+import { MOST_TYPED, numberIn, refused, textIn, textsIn } from './checks.ts';
 import { afterChange } from './replies.ts';
 import type { Answers } from './types.ts';
 
-const TOO_LONG = refusal('That is too long for a name, its formula or its note.');
+const TOO_LONG = refused('That is too long for a name, its formula or its note.');
 const MOST_DETAILS = 20;
 
 export const NAMES = {

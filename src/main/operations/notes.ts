@@ -1,5 +1,5 @@
 /** Notes and comments on cells. */
-import { refusal, type Sent } from './checks.ts';
+import { refused, type Sent } from './checks.ts';
 import { afterChange } from './replies.ts';
 import type { Answers } from './types.ts';
 
@@ -12,7 +12,7 @@ const wordsIn = (value: unknown): string | null => {
   return words.length > MOST_SENT ? null : words;
 };
 
-const NOT_A_COMMENT = refusal("That is not one of this cell's comments.");
+const NOT_A_COMMENT = refused("That is not one of this cell's comments.");
 
 const commentIn = (value: unknown): string | null =>
   typeof value === 'string' && /^\{[\da-f-]{36}\}$/i.test(value) ? value : null;
@@ -21,13 +21,13 @@ export const NOTES = {
   note: (book, sheet, cell, wanted) => {
     const { words: given, shown } = typeof wanted === 'object' && wanted !== null ? (wanted as Sent) : {};
     const words = wordsIn(given);
-    if (words === null) return refusal('That is too long for a note.');
+    if (words === null) return refused('That is too long for a note.');
     return afterChange(book, book.note(sheet, cell, { words, shown: shown === true }));
   },
   comment: (book, sheet, cell, given) => {
     const words = wordsIn(given);
     return words === null
-      ? refusal('That is too long for a comment.')
+      ? refused('That is too long for a comment.')
       : afterChange(book, book.comment(sheet, cell, words));
   },
   commentEdit: (book, sheet, cell, comment, given) => {

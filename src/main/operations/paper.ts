@@ -1,5 +1,5 @@
 /** A sheet's paper, its pages and what they are drawn from. */
-import { recordIn, refusal, type Sent, textsIn } from './checks.ts';
+import { recordIn, refused, type Sent, textsIn } from './checks.ts';
 import { afterChange } from './replies.ts';
 import type { Answers, Shell } from './types.ts';
 
@@ -20,7 +20,7 @@ export const paperHandlers = (shell: Shell) =>
     setPaper: (book, sheet, changes) => {
       const wanted = changesIn(changes);
       return wanted === null
-        ? refusal('That is not a block of cells to print.')
+        ? refused('That is not a block of cells to print.')
         : afterChange(book, book.setPaper(sheet, wanted));
     },
   }) satisfies Partial<Answers>;

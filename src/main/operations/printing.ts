@@ -4,18 +4,18 @@ import { basename, dirname, extname } from 'node:path';
 import type { Canceled, PdfAnswer, PrintAnswer, Refusal } from '../../bridge/types.ts';
 import { NO_SUCH_SHEET } from '../../xlsx/rail/checks.ts';
 import { saveCopy } from '../disk.ts';
-import type { DiskRefusal } from '../diskwords.ts';
+import type { DiskFault } from '../diskwords.ts';
 import type { DrawnPages } from '../press.ts';
 import { positionOf } from '../session/addresses.ts';
 import type { Session } from '../session/index.ts';
 import type { SheetKey } from '../session/types.ts';
-import { idOf, NOT_OPEN, refusal } from './checks.ts';
+import { idOf, NOT_OPEN, refused } from './checks.ts';
 import type { Answers, Shell } from './types.ts';
 
 const CANCELED: Canceled = { ok: false, canceled: true };
-const BUSY = refusal('Other pages are still being made. Try again when they are done.');
-const NO_PRINTING = refusal('This computer has no way to print from here. Save a PDF copy, and print that.');
-const NO_PRINTER = refusal('No printer is set up on this computer. Save a PDF copy, and print that elsewhere.');
+const BUSY = refused('Other pages are still being made. Try again when they are done.');
+const NO_PRINTING = refused('This computer has no way to print from here. Save a PDF copy, and print that.');
+const NO_PRINTER = refused('No printer is set up on this computer. Save a PDF copy, and print that elsewhere.');
 
 const stemOf = (path: string): string => basename(path, extname(path));
 
@@ -25,12 +25,12 @@ const fileNameOf = (sheet: string): string => sheet.replace(/[\\/:*?"<>|]/g, ' '
 export function printingHandlers(shell: Shell) {
   /** Why a sheet is not printed after a wait: another workbook may have been opened, or the sheet deleted. */
   const gone = (book: Session, sheet: SheetKey): Refusal | null =>
-    idOf(shell, book) === null ? NOT_OPEN : positionOf(book, sheet) < 0 ? refusal(NO_SUCH_SHEET) : null;
+    idOf(shell, book) === null ? NOT_OPEN : positionOf(book, sheet) < 0 ? refused(NO_SUCH_SHEET) : null;
 
   /** How many pages a sheet comes to, or why they cannot be laid out. */
   const pagesOf = (book: Session, sheet: SheetKey): Refusal | { readonly ok: true; readonly pages: number } => {
     const early = book.notYetPrinted();
-    if (early !== null) return refusal(early);
+    if (early !== null) return refused(early);
     const laid = book.pagesOf(sheet);
     return laid.ok ? { ok: true, pages: laid.pages.length } : laid;
   };
@@ -95,7 +95,7 @@ export function printingHandlers(shell: Shell) {
       const why = await shell.apart(() => shell.outlets.printers.print(sent));
       return why === null
         ? { ok: true, pages: count }
-        : refusal(`The pages were not printed (${why || 'the printer said no'}).`);
+        : refused(`The pages were not printed (${why || 'the printer said no'}).`);
     } finally {
       await shell.apart(printing.end);
     }
@@ -134,7 +134,7 @@ export function printingHandlers(shell: Shell) {
 }
 
 /** The disk's own sentences speak of a workbook. */
-const REASONS: Partial<Record<DiskRefusal['reason'], string>> = {
+const REASONS: Partial<Record<DiskFault['reason'], string>> = {
   missing: 'that folder is not there any more',
   lockedByAnotherProgram: 'the file is open in another program',
   fileReadOnly: 'the file there may not be changed',
@@ -149,10 +149,10 @@ export function written(
   target: string,
   missing: string | null = null,
 ): PdfAnswer {
-  const { saved, refused } = saveCopy({ bytes: pdf!, into: target });
-  if (refused?.reason === 'readBack') return refusal(refused.says);
-  const reason = refused === null ? undefined : REASONS[refused.reason];
-  if (!saved) return refusal(`The PDF could not be written${reason ? ` — ${reason}` : ''}. Nothing was changed there.`);
+  const { saved, fault } = saveCopy({ bytes: pdf!, into: target });
+  if (fault?.reason === 'readBack') return refused(fault.says);
+  const reason = fault === null ? undefined : REASONS[fault.reason];
+  if (!saved) return refused(`The PDF could not be written${reason ? ` — ${reason}` : ''}. Nothing was changed there.`);
   const name = basename(target);
   const says = count === 1 ? `The page is in ${name}.` : `The ${count} pages are in ${name}.`;
   return { ok: true, saved: name, pages: count, says: missing ? `${says} ${missing}` : says };

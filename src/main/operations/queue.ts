@@ -9,7 +9,7 @@ export type Queue = {
   readonly run: <Answer>(task: () => Answer | Promise<Answer>) => Promise<Answer>;
   /** Called from inside a task: waits with the turn given up, and takes it again before it answers. */
   readonly meanwhile: <Answer>(wait: () => Promise<Answer>) => Promise<Answer>;
-  /** The same for who has nothing more to do with what is open: nobody waits for that. */
+  /** As `meanwhile`, for who has nothing more to do with what is open: `alone` does not wait for that. */
   readonly apart: <Answer>(wait: () => Promise<Answer>) => Promise<Answer>;
   /** Runs a task in its turn, once nobody is waiting for a picker or the like: what they do afterwards comes first. */
   readonly alone: <Answer>(task: () => Answer | Promise<Answer>) => Promise<Answer>;

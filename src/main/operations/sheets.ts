@@ -8,6 +8,7 @@ import type { Session } from '../session/index.ts';
 import {
   cellDetail,
   chartAt,
+  controlPressed,
   linkAt,
   offeredTotal,
   pictureAt,
@@ -20,7 +21,7 @@ import {
   watchedCell,
 } from '../sheets/index.ts';
 import type { Reading } from '../slices.ts';
-import { isPlace, NOT_OPEN, numberIn, recordIn, refusal, textIn } from './checks.ts';
+import { isPlace, NOT_OPEN, numberIn, recordIn, refused, textIn } from './checks.ts';
 import { afterChange } from './replies.ts';
 import type { Answers, Shell } from './types.ts';
 
@@ -45,7 +46,7 @@ export function sheetHandlers(shell: Shell) {
       book.shownSheet = sheet;
       const scale = numberIn(dpr);
       const view = sheetView(book.prep, positionOf(book, sheet), scale > 0 && scale <= 8 ? scale : 1);
-      return view.ok && view.drawing !== undefined && view.drawing === drawing ? { ...view, held: [] } : view;
+      return view.ok && view.drawing !== undefined && view.drawing === drawing ? { ...view, things: [] } : view;
     },
     rows: (book, sheet, first, last) => {
       const [from, to] = [numberIn(first), numberIn(last)];
@@ -57,13 +58,18 @@ export function sheetHandlers(shell: Shell) {
       const place = numberIn(n);
       return Number.isInteger(place) && place >= BACKDROP
         ? pictureAt(book.prep, positionOf(book, sheet), place, (...picture) => shell.pictures.offer(book, ...picture))
-        : refusal('There is no picture there.');
+        : refused('There is no picture there.');
     },
     chart: (book, sheet, n, width, height) => {
       const place = numberIn(n);
       return Number.isInteger(place) && place >= 0
         ? chartAt(book.prep, positionOf(book, sheet), place, numberIn(width), numberIn(height))
-        : refusal('There is no chart there.');
+        : refused('There is no chart there.');
+    },
+    controlPressed: (book, sheet, n, given) => {
+      const { x, y, w, h } = recordIn(given);
+      const place = { x: numberIn(x), y: numberIn(y), w: numberIn(w), h: numberIn(h) };
+      return controlPressed(book.prep, positionOf(book, sheet), Math.max(0, Math.trunc(numberIn(n)) || 0), place);
     },
     cell: (book, sheet, cell) => {
       book.chosen = { sheet, ...cell };
@@ -132,10 +138,10 @@ export function sheetHandlers(shell: Shell) {
     renameSheet: (book, sheet, name) =>
       typeof name === 'string' && name.length <= 100
         ? afterChange(book, book.renameSheet(sheet, name))
-        : refusal('That is not a name a sheet can have.'),
+        : refused('That is not a name a sheet can have.'),
     sheetState: (book, sheet, state) =>
       state === 'hidden' || state === 'visible'
         ? afterChange(book, book.sheetState(sheet, state))
-        : refusal('A sheet is hidden or shown, nothing else.'),
+        : refused('A sheet is hidden or shown, nothing else.'),
   } satisfies Partial<Answers>;
 }

@@ -3,13 +3,13 @@ import { readFile, stat } from 'node:fs/promises';
 import { basename } from 'node:path';
 import { MAX_IMAGE } from '../../xlsx/things/images.ts';
 import type { Session } from '../session/index.ts';
-import { idOf, MOST_TYPED, NOT_OPEN, numberIn, recordIn, refusal, textIn } from './checks.ts';
+import { idOf, MOST_TYPED, NOT_OPEN, numberIn, recordIn, refused, textIn } from './checks.ts';
 import { afterChange, type Result } from './replies.ts';
 import type { Answers, Shell } from './types.ts';
 
-const NOT_A_THING = refusal('That is not on the sheet any more.');
-const TOO_LARGE = refusal('That picture is larger than 15 MB, so it is not put in.');
-const UNREAD = refusal('That file could not be read.');
+const NOT_A_THING = refused('That is not on the sheet any more.');
+const TOO_LARGE = refused('That picture is larger than 15 MB, so it is not put in.');
+const UNREAD = refused('That file could not be read.');
 
 const MOST_THINGS = 2 ** 31 - 1;
 
@@ -47,7 +47,7 @@ export const thingHandlers = (shell: Shell) =>
     wordBox: (book, sheet, cell, given) => {
       const words = textIn(given);
       return words.length > MOST_TYPED
-        ? refusal('That is too long for a word box.')
+        ? refused('That is too long for a word box.')
         : afterChange(book, book.wordBox(sheet, cell, words));
     },
     makeChart: (book, sheet, block, kind, place) => {

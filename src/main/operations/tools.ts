@@ -2,7 +2,7 @@
 import { readTwoWays } from '../../bridge/figures.ts';
 import type { ToolFigures } from '../../bridge/types.ts';
 import { writesComma } from '../formats.ts';
-import { recordIn, refusal, textIn } from './checks.ts';
+import { recordIn, refused, textIn } from './checks.ts';
 import { afterChange } from './replies.ts';
 import type { Answers, Shell } from './types.ts';
 
@@ -55,7 +55,7 @@ export const toolHandlers = (shell: Shell) =>
     books: (book, sheet, block, tool, figures) => {
       const given = figuresIn(figures);
       const why = writesComma(shell.locale) ? problemIn(given) : null;
-      return why === null ? afterChange(book, book.books(sheet, block, textIn(tool), given)) : refusal(why);
+      return why === null ? afterChange(book, book.books(sheet, block, textIn(tool), given)) : refused(why);
     },
     whatIfTable: (book, sheet, block, sent) => {
       const { rowInput, colInput } = recordIn(sent);

@@ -120,7 +120,7 @@ export type Shell = Slices &
 
     // Questions.
     readonly confirmList: (kind: string, sentence: string, title: string | null) => Promise<boolean>;
-    readonly confirmJoin: (count: number, keep: string, across?: boolean) => Promise<boolean>;
+    readonly confirmJoin: (count: number, stays: string, across?: boolean) => Promise<boolean>;
     readonly confirmAlone: (sentence: string) => Promise<boolean | null>;
     readonly confirmTextNumbers: (sentence: string) => Promise<boolean | null>;
     readonly confirmReplace: (sentence: string) => Promise<boolean>;

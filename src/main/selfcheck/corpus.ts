@@ -67,7 +67,7 @@ export async function openCopy(kit: FamilyKit, from: string, name: string): Prom
   return path;
 }
 
-/** The same for a workbook of one feature, with one of its sheets shown. */
+/** Opens a copy of a workbook of one feature, and shows one of its sheets. */
 export async function openCorpus(kit: FamilyKit, folder: string, name: string, sheet: string): Promise<void> {
   const path = join(kit.scratch, `Round ${folder} ${name}`);
   copyFileSync(corpusPath(name, folder), path);

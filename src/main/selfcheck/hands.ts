@@ -148,7 +148,7 @@ export function handsOn({ win, js }: Pick<FamilyKit, 'win' | 'js'>) {
     insert,
     choose,
     type,
-    /** The same, and kept. */
+    /** Types into a cell and keeps it. */
     write: async (ref: string, text: string): Promise<void> => {
       await type(ref, text);
       await key('Enter');

@@ -76,5 +76,5 @@ test('a workbook locked by the published rules opens with its password alone', (
   const locked = new Uint8Array(readFileSync(corpusPath('protected.xlsx')));
   const book = openWorkbook(unlock(locked, PASSWORDS.password).bytes!);
   assert.equal(book.ok && book.sheets[0]?.name, 'Secret');
-  assert.equal(unlock(locked, PASSWORDS.near).refused?.reason, 'wrongPassword');
+  assert.equal(unlock(locked, PASSWORDS.near).fault?.reason, 'wrongPassword');
 });

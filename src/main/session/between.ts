@@ -9,7 +9,8 @@ import type { Area } from '../../xlsx/read/types.ts';
 import { areaOfLines } from '../../xlsx/write/refshift.ts';
 import { moveCells, type PasteAnswer } from './clipboard.ts';
 import { asUsed, wholeOf } from './copies.ts';
-import { heldBySize } from './features/things.ts';
+import { sizedThings } from './features/things.ts';
+import { totalsLeft } from './lefttotals.ts';
 import { refresh, takenOut } from './refresh.ts';
 import { done, railOf, refused } from './steps.ts';
 import type { SessionState, SheetKey } from './types.ts';
@@ -20,7 +21,7 @@ function moveBetween(session: SessionState, key: SheetKey, lines: Area, to: Area
     return refused('With Shift whole rows or columns go in between others: choose those, or drag without Shift.');
   }
   const rail = railOf(session);
-  const before = rail.keep();
+  const before = rail.copy();
   let stands = false;
   try {
     const answer = moveInSteps(session, key, whole, lines, to);
@@ -41,11 +42,12 @@ function moveInSteps(session: SessionState, key: SheetKey, whole: 'rows' | 'cols
   const count = last - first + 1;
   const isOn = wanted > first;
   const shift = (change: LineChange, group?: number) => {
-    const made = rail.shiftLines(key, change, heldBySize(session, key, [change]), group);
+    const made = rail.shiftLines(key, change, sizedThings(session, key, [change]), group);
     // Each step reads the sheet as the one before has left it, also where nobody looks.
     if (made.ok) refresh(session);
     return made;
   };
+  const leftOut = totalsLeft(session, key, { axis, at: first, count }, wanted);
   const room = { axis, at: isOn ? wanted + count : wanted, count, insert: true } as const;
   const made = shift(room);
   if (!made.ok) return refused(made.why);
@@ -60,7 +62,7 @@ function moveInSteps(session: SessionState, key: SheetKey, whole: 'rows' | 'cols
   const closed = shift(left, id);
   if (!closed.ok) return refused(closed.why);
   const pasted = areaText(asUsed(session, areaOfLines({ ...room, at: wanted }), whole, key));
-  return { ok: true, made: { ...moved.made, pasted, relayout: true } } as const;
+  return { ok: true, made: { ...moved.made, pasted, said: leftOut(), relayout: true } } as const;
 }
 
 export const betweenMembers = (session: SessionState) => ({

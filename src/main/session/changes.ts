@@ -11,7 +11,7 @@ import type { Rail } from '../../xlsx/rail/index.ts';
 import { factsOf, whatWent } from '../../xlsx/rail/kinds.ts';
 import { listedAs, othersOnlyIn, standing, standingOnlyIn } from '../../xlsx/rail/state.ts';
 import type { RailEntry, ValueEntry } from '../../xlsx/rail/types/entries.ts';
-import type { KeptEntries } from '../../xlsx/rail/types/state.ts';
+import type { EntriesThen } from '../../xlsx/rail/types/state.ts';
 import { colName } from '../../xlsx/read/sheet.ts';
 import type { Area } from '../../xlsx/read/types.ts';
 import { anchorIn } from '../../xlsx/things/drawing.ts';
@@ -48,7 +48,7 @@ type Tabs = ReadonlyMap<SheetKey, Tab>;
 type Tab = { readonly index: number; readonly name: string };
 
 /** The list as it was last asked for. */
-type Told = { readonly by: readonly unknown[]; readonly entries: KeptEntries; readonly list: readonly ChangeRecord[] };
+type Told = { readonly by: readonly unknown[]; readonly entries: EntriesThen; readonly list: readonly ChangeRecord[] };
 
 const told = new WeakMap<SessionState, Told>();
 
@@ -60,7 +60,7 @@ export function changes(session: SessionState): readonly ChangeRecord[] {
   const { rail, savedIds, prep } = session;
   if (rail === null) return [];
   const by = [rail.state.others, savedIds, prep.book.sheets];
-  const entries = rail.keep();
+  const entries = rail.copy();
   const last = told.get(session);
   const isAlike = last?.by.every((one, at) => one === by[at]) === true;
   const list = isAlike
@@ -70,7 +70,7 @@ export function changes(session: SessionState): readonly ChangeRecord[] {
   return list;
 }
 
-function listSince(session: SessionState, last: Told, entries: KeptEntries): readonly ChangeRecord[] {
+function listSince(session: SessionState, last: Told, entries: EntriesThen): readonly ChangeRecord[] {
   const came = standingOnlyIn(entries, last.entries).filter(({ group }) => group === undefined);
   const went = new Set(standingOnlyIn(last.entries, entries).map(({ id }) => id));
   if (came.length + went.size === 0) return last.list;
@@ -90,7 +90,7 @@ type Place = Pick<ValueEntry, 'id' | 'sheet' | 'row' | 'col'>;
 const MANY_LOOKS = 20;
 
 /** A value shows something else once another look came over its cell, or went. Rows and columns take both along. */
-function shownStill({ list, entries: then }: Told, entries: KeptEntries): ToldOf {
+function shownStill({ list, entries: then }: Told, entries: EntriesThen): ToldOf {
   const [came, went] = [othersOnlyIn(entries, then), othersOnlyIn(then, entries)];
   const idsOf = (some: readonly RailEntry[]): ReadonlySet<number> => new Set(some.map(({ id }) => id));
   const [now, before] = [idsOf(came), idsOf(went)];
@@ -268,6 +268,9 @@ function rowOf(session: SessionState, tabs: Tabs, entry: RailEntry): Row {
       const { name, corner } = thingOf(session, entry);
       return { ...at(corner), ref: cellRef(corner.top, corner.left), what: thingWords(entry, name), placed: true };
     }
+    case 'drawn':
+    case 'sparklines':
+      return itself('Drawn from where its cells went');
     case 'lock':
       return { ...at({ top: 1, left: 1 }), ref: 'A1', what: lockWords('Sheet', entry.now) };
     case 'view':

@@ -35,12 +35,12 @@ import {
   widthOf,
 } from './copies.ts';
 import { copyWithCells, leftBehind, moveWithCells } from './features/thingsalong.ts';
+import { withGrowth } from './growth.ts';
 import { fromPieces, linksCopied } from './linkcopies.ts';
 import { notesCopied } from './notecopies.ts';
 import { figuresSaid, formulasSaid, rulesSaid } from './pastedtext.ts';
 import { hiddenSaid, noneShows, onlyShown, outOfSight, piecesOf, piecesRead } from './shownrows.ts';
 import { copying, done, railOf, readOnlyNo, refused } from './steps.ts';
-import { withTable } from './tables.ts';
 import { threadsCopied } from './threadcopies.ts';
 import type { Copied, Refusal, SessionAnswer, SessionState, SheetKey } from './types.ts';
 import { doneWithRoom } from './widening.ts';
@@ -144,10 +144,10 @@ export function pasteCut(session: SessionState, copied: Taken, key: SheetKey, ch
 /** Moves a block so that its first cell lands on another. */
 function moveBlock(session: SessionState, taken: Taken, key: SheetKey, top: number, left: number): PasteAnswer {
   const moved = moveCells(session, taken, key, top, left);
-  return moved.ok ? withTable(session, key, moved.area, done(session, moved.made)) : moved;
+  return moved.ok ? withGrowth(session, key, moved.area, done(session, moved.made)) : moved;
 }
 
-/** The same on the rail alone. */
+/** Moves the block on the rail alone, with the things that lie in it. */
 export function moveCells(
   session: SessionState,
   { key: from, area: block, whole }: Taken,
@@ -247,7 +247,7 @@ export function pasteCopy(
   const said =
     [hidden, otherNameSaid(rail, copied.key, key, made.cells), pictures?.said].filter(Boolean).join(' ') || null;
   const ending = done(session, { pasted: areaText(made.over), recalculated, said, ...placed }, { keepCopy });
-  return way === 'formats' ? ending : withTable(session, key, area, ending);
+  return way === 'formats' ? ending : withGrowth(session, key, area, ending);
 }
 
 /** Said where formulas were pasted whose sheet has a name so called of its own, which they read now. */
@@ -349,7 +349,7 @@ function pasteText(
   const came = [formulasSaid, rulesSaid].map(what => what(session, key, cells, { row: top, col: left }));
   const said = [hiddenSaid(pieces, target.area), ...came, figures].filter(Boolean).join(' ') || null;
   const pasted = { pasted: areaText(answer.area), recalculated: answer.recalculated, said };
-  return withTable(session, key, target.area, doneWithRoom(session, key, target.area, answer.entry, put, pasted));
+  return withGrowth(session, key, target.area, doneWithRoom(session, key, target.area, answer.entry, put, pasted));
 }
 
 export const clipboardMembers = (session: SessionState) => ({

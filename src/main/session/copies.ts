@@ -22,8 +22,8 @@ import { moveArea, translateFormula, transposeFormula } from '../../xlsx/write/r
 import { lastCellOf } from '../sheets/index.ts';
 import { positionOf } from './addresses.ts';
 import { shownAnswer } from './byhand.ts';
-import { type Refused, refused } from './steps.ts';
-import type { Copied, SessionState, SheetKey } from './types.ts';
+import { refused } from './steps.ts';
+import type { Copied, Refusal, SessionState, SheetKey } from './types.ts';
 
 /** A block to be copied, and whether it stands for whole rows or columns. */
 type Source = Pick<Copied, 'key' | 'area' | 'whole' | 'pieces'> & {
@@ -132,7 +132,7 @@ export function copiedCells(
   chosen: Area,
   way: PasteWay,
   targetKey: SheetKey,
-): CopiedCells | Refused {
+): CopiedCells | Refusal {
   const { key, whole, pieces, answers = false } = source;
   if (pieces) return copiedPieces(session, rail, key, pieces, chosen, way, targetKey);
   const from = whole === null ? source.area : asUsed(session, source.area, whole, key, targetKey);
@@ -167,7 +167,7 @@ export function copiedCells(
       ? []
       : linesOf(rail, { key, from, isSpread }, { key: targetKey, area }, whole === 'rows' ? 'row' : 'col', looks);
   const items = itemsOf(session, rail, key, from, way, targetKey, area, answers);
-  if (!Array.isArray(items)) return items as Refused;
+  if (!Array.isArray(items)) return items as Refusal;
   const cells = height * width === 1 ? ontoJoined(rail, items, targetKey, area) : items;
   if (way === 'values' || way === 'formulas') {
     return {
@@ -206,7 +206,7 @@ function ontoJoined(
     for (let row = top; row <= bottom; row++) {
       const items = made[row - area.top] as PasteItem[];
       for (let col = row === top ? left + 1 : left; col <= right; col++) {
-        items[col - area.left] = { look: items[col - area.left]?.look };
+        items[col - area.left] = { need: items[col - area.left]?.need };
       }
     }
   }
@@ -259,7 +259,7 @@ function copiedPieces(
   { top, left }: Area,
   way: PasteWay,
   targetKey: SheetKey,
-): CopiedCells | Refused {
+): CopiedCells | Refusal {
   if (way === 'transposed') {
     return refused(
       'These rows were copied from a sifted list. Swapping them round is not built yet: paste them as they are, and copy those.',
@@ -311,7 +311,7 @@ function itemsOf(
   targetKey: SheetKey,
   area: Area,
   answers: boolean,
-): readonly (readonly PasteItem[])[] | Refused {
+): readonly (readonly PasteItem[])[] | Refusal {
   const swapped = way === 'transposed';
   const cells = Array.from({ length: heightOf(area) }, () => new Array<PasteItem>(widthOf(area)));
   const [height, width] = swapped ? [widthOf(from), heightOf(from)] : [heightOf(from), widthOf(from)];
@@ -321,7 +321,7 @@ function itemsOf(
     for (let col = from.left; col <= from.right; col++) {
       const held = way === 'formats' ? null : goesAlong?.({ row, col }) ? NOTHING : rail.contentAt(key, row, col);
       if (held?.why !== undefined && way !== 'values') return refused(held.why);
-      const look = way === 'values' || way === 'formulas' ? undefined : rail.lookOf(key, row, col);
+      const need = way === 'values' || way === 'formulas' ? undefined : rail.needOf(key, row, col);
       const content = held?.why === undefined ? held?.value : held.shown;
       const own = content?.kind === 'f' ? content : null;
       const formula = own && there.written(own.text);
@@ -335,11 +335,11 @@ function itemsOf(
       for (let down = first; down < heightOf(area); down += height) {
         for (let across = second; across < widthOf(area); across += width) {
           const to = { row: area.top + down, col: area.left + across };
-          let item: PasteItem = { value, look };
+          let item: PasteItem = { value, need };
           if (own !== null && formula !== null && !plain) {
             const text = swapped ? swappedText(formula, { row, col }, to) : movedText(formula, { row, col }, to);
             if (text === null) return refused(notSwapped(row, col));
-            item = { value: { ...own, text }, look };
+            item = { value: { ...own, text }, need };
             session.handNote?.copied.set(cellKey(targetKey, to.row, to.col), shows);
           }
           (cells[down] as PasteItem[])[across] = item;
@@ -379,11 +379,11 @@ function linesOf(
   const [first, last] = axis === 'row' ? [from.top, from.bottom] : [from.left, from.right];
   const [start, end] = axis === 'row' ? [target.area.top, target.area.bottom] : [target.area.left, target.area.right];
   const likes = Array.from({ length: last - first + 1 }, (_, at) =>
-    isSpread ? { size: null, look: rail.lookOf(key, from.top, first + at) } : rail.lineNow(key, axis, first + at),
+    isSpread ? { size: null, need: rail.needOf(key, from.top, first + at) } : rail.lineNow(key, axis, first + at),
   );
   return Array.from({ length: end - start + 1 }, (_, i) => {
     const [at, like] = [start + i, likes[i % likes.length]!];
-    return { axis, at, like: looks ? { ...rail.lineNow(target.key, axis, at), look: like.look } : like };
+    return { axis, at, like: looks ? { ...rail.lineNow(target.key, axis, at), need: like.need } : like };
   });
 }
 

@@ -9,7 +9,7 @@ import { why } from '../../../test/refusals.ts';
 import { madeSession } from '../../../test/session.ts';
 import { areaRef } from '../../xlsx/rail/areas.ts';
 import type { SheetKey } from '../../xlsx/read/types.ts';
-import { rulesOf as colourRulesOf } from '../sheets/overlays.ts';
+import { rulesOf as colourRulesOf } from '../sheets/givenlooks.ts';
 import type { Session } from './index.ts';
 import { railOf } from './steps.ts';
 
@@ -151,6 +151,32 @@ test('rules, and names that they read, follow the cells that they read', t => {
     assert.equal(session.names().names[0]?.text, 'One!$F$9:$F$10');
     assert.match(why(session.type(0, cellNamed('L1'), 'Nuts')) ?? '', /list|match|rule/i);
     assert.equal(why(session.type(0, cellNamed('L1'), 'Jam')), null);
+  }
+});
+
+test('a rule taken away before its cells, or those that it reads, were cut waits for these to go back', t => {
+  const cases: readonly (readonly [take: (made: Session) => unknown, from: string, sheet: number, waits: boolean])[] = [
+    // Cells without a rule go over those with one.
+    [made => made.drag(0, blockNamed('J2:J5'), blockNamed('B2'), { copy: true }), 'B2:B3', 0, true],
+    [made => made.drag(0, blockNamed('J2:J5'), blockNamed('C2'), { copy: true }), 'G1', 0, true],
+    [made => made.drag(0, blockNamed('J2:J5'), blockNamed('D2'), { copy: true }), 'E3', 1, true],
+    [made => made.drag(0, blockNamed('J2:J5'), blockNamed('D2'), { copy: true }), 'F5', 0, false],
+    [made => made.setEntryRule(0, blockNamed('A2:A5'), null), 'F1:F2', 1, true],
+    [made => made.setEntryRule(0, blockNamed('A2:A5'), null), 'A3', 0, true],
+    [made => made.setEntryRule(0, blockNamed('A2:A5'), null), 'J2', 0, false],
+  ];
+  for (const [take, from, sheet, waits] of cases) {
+    const made = ruled(t);
+    const before = [red(made), lists(made, 'A2 A5')];
+    take(made);
+    const { id } = made.changes()[0]!;
+    const copy = made.copy(0, blockNamed(from), { cut: true });
+    assert.equal(why(made.paste(sheet, blockNamed('L9'), { text: copy.ok ? copy.text : '' })), null, from);
+    const refused = why(made.undo(id));
+    if (waits) assert.match(refused ?? '', new RegExp(`${from} was moved to .*L9.* since\\. Take that back first\\.$`));
+    else assert.equal(refused, null, from);
+    while (made.changes()[0]) assert.equal(why(made.undo(made.changes()[0]!.id)), null, from);
+    assert.deepEqual([red(made), lists(made, 'A2 A5')], before, from);
   }
 });
 

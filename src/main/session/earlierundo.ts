@@ -39,7 +39,7 @@ export function undoneAsThen(
   return lines;
 }
 
-/** The same for a Redo. */
+/** The lines that stand for a Redo now; null where it cannot be made again. */
 export function redoneAsThen(
   { statesBeforeUndo }: SessionState,
   steps: StepsUndone,

@@ -54,6 +54,36 @@ export const leavesWork = ({ textKind, prep, rail }: SessionState): boolean =>
   textKind !== null &&
   (prep.book.sheets.length > 1 || (rail !== null && BESIDE_CELLS.some(kind => entriesOf(rail.state, kind).size > 0)));
 
+/** What a text file has no room for and a person may have made, each as a question names it. */
+const NOT_IN_TEXT = [
+  ['merge', 'joined cells'],
+  ['link', 'links'],
+  ['rules', 'rules for what cells take'],
+  ['note', 'notes'],
+  ['thread', 'comments'],
+  ['thing', 'pictures and charts'],
+  ['summary', 'PivotTables'],
+  ['scenarios', 'saved cases'],
+] as const;
+
+/** What goes as a text file is closed that holds all it can. How wide a column is and how near a sheet is seen is no work. */
+export function lostInText(session: SessionState): readonly string[] {
+  const { textKind, prep, rail } = session;
+  if (textKind === null || rail === null) return [];
+  const { state } = rail;
+  const [usual, ...formats] = prep.reader.styles.xfs;
+  const hasLooks = formats.some(
+    ({ fontId, fillId, borderId, alignment }) =>
+      fontId !== usual?.fontId || fillId !== usual.fillId || borderId !== usual.borderId || alignment?.horizontal,
+  );
+  const hasFormulas = [...entriesOf(state, 'value').values()].some(({ value }) => value.kind === 'f');
+  return [
+    ...(hasLooks ? ['looks'] : []),
+    ...(hasFormulas ? ['formulas'] : []),
+    ...NOT_IN_TEXT.flatMap(([kind, words]) => (entriesOf(state, kind).size > 0 ? words : [])),
+  ];
+}
+
 /** The file on the disk holds everything that stands now, as far as its kind can. */
 export function noteSaved(session: SessionState): void {
   session.savedAs = standingNow(session);

@@ -32,7 +32,7 @@ export const beforeUndo = (
   { sheet, kind }: Pick<RailEntry, 'sheet' | 'kind'>,
 ): StateBeforeUndo => ({
   sheet,
-  entries: session.rail?.keep() ?? NOTHING_STANDS.entries,
+  entries: session.rail?.copy() ?? NOTHING_STANDS.entries,
   newest: newestId(session),
   hand: session.hand && { ...session.hand },
   // Notes, comments and links stand in the sheet's layout, and many kinds of change bring or take them.

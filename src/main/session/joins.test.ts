@@ -16,7 +16,7 @@ test('what stands in another of the joined cells goes into the first, and whoeve
     One: { B1: 'Budget 2026', C3: ['=2*4', 8], A5: ['=B1&"!"', 'Budget 2026!'], B5: ['=A1&"."', '.'], C5: ['=C3', 8] },
   });
   const opened = cells(session, 'A1', 'B1', 'A3', 'C3', 'A5', 'B5', 'C5');
-  assert.deepEqual(session.joinLoses(0, blockNamed('A1:C1')), { count: 0, keep: 'B1' });
+  assert.deepEqual(session.joinLoses(0, blockNamed('A1:C1')), { count: 0, stays: 'B1' });
   assert.equal(why(session.join(0, blockNamed('A1:C1'), { centre: true })), null);
   assert.equal(why(session.join(0, blockNamed('A2:C3'), { across: true })), null);
   const now = 'Budget 2026 |  | 8 |  | Budget 2026! | Budget 2026. | 8';
@@ -40,7 +40,7 @@ test('what stands in another of the joined cells goes into the first, and whoeve
 test('of several values the first one stays, also where some of the cells were joined before', t => {
   const session = madeSession(t, { One: { B1: 'Title', C2: 'below' } });
   assert.equal(why(session.join(0, blockNamed('B1:C1'))), null);
-  assert.deepEqual(session.joinLoses(0, blockNamed('A1:C2')), { count: 1, keep: 'B1' });
+  assert.deepEqual(session.joinLoses(0, blockNamed('A1:C2')), { count: 1, stays: 'B1' });
   assert.equal(why(session.join(0, blockNamed('A1:C2'))), null);
   assert.equal(cells(session, 'A1', 'B1', 'C2'), 'Title |  | ');
   assert.deepEqual(session.prep.reader.sheet(0)!.merges.map(areaRef), ['A1:C2']);

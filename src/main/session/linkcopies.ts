@@ -6,8 +6,8 @@ import { areaText, oneCell } from '../../xlsx/read/areas.ts';
 import type { Area, CellPlace } from '../../xlsx/read/types.ts';
 import type { LinkTarget } from '../../xlsx/tools/types.ts';
 import { heightOf, widthOf } from './copies.ts';
-import { type Refused, railOf, refused } from './steps.ts';
-import type { SessionState, SheetKey } from './types.ts';
+import { railOf, refused } from './steps.ts';
+import type { Refusal, SessionState, SheetKey } from './types.ts';
 
 /** What a copy does to the links where it goes in. */
 export type LinksCopied = {
@@ -33,7 +33,7 @@ export function linksCopied(
   session: SessionState,
   { key: fromKey, area: copied, cameFrom }: From,
   { key, area }: { readonly key: SheetKey; readonly area: Area },
-): LinksCopied | Refused {
+): LinksCopied | Refusal {
   const rail = railOf(session);
   const on = (sheet: SheetKey, block: Area): readonly Linked[] =>
     rail.linksNow(sheet).flatMap(link => (link.area && meets(link.area, block) ? { ...link, ...link.area } : []));

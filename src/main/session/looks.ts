@@ -17,9 +17,9 @@ import { positionOf } from './addresses.ts';
 import { copyGoesAlong } from './copies.ts';
 import { type Emptied, emptied } from './features/links.ts';
 import { marksProblem } from './features/locks.ts';
-import { heldBySize } from './features/things.ts';
+import { sizedThings } from './features/things.ts';
 import { changeShown, noneShows, outOfSight, piecesOf, type Stood } from './shownrows.ts';
-import { done, ended, type Refused, railOf, refused } from './steps.ts';
+import { done, ended, railOf, refused } from './steps.ts';
 import type { Refusal, SessionAnswer, SessionState, SheetKey } from './types.ts';
 import { doneWithRoom } from './widening.ts';
 
@@ -46,12 +46,12 @@ const widerBy = <Entry>(
 
 export function lookMembers(session: SessionState) {
   /** Whole columns are formatted as columns, whatever a filter shows of them. */
-  const formatShown = <Answer extends { readonly ok: true } | Refused>(
+  const formatShown = <Answer extends { readonly ok: true } | Refusal>(
     key: SheetKey,
     area: Area,
     change: (rail: Rail, piece: Area) => Answer,
     changes: readonly (readonly [string, FormatValue])[],
-  ): readonly Stood<Answer>[] | Refused => {
+  ): readonly Stood<Answer>[] | Refusal => {
     const rail = railOf(session);
     const whole = wholeKind(area);
     if (whole === null || whole === 'rows') {
@@ -108,12 +108,12 @@ export function lookMembers(session: SessionState) {
       const rail = railOf(session);
       const linked = rail.linksNow(key).flatMap(one => one.area ?? []);
       // Links go with their cells piece by piece; without any, every piece is emptied at once.
-      const together = (pieces: readonly Area[]): Emptied | Refused | null => {
+      const together = (pieces: readonly Area[]): Emptied | Refusal | null => {
         if (pieces.some(piece => linked.some(one => meets(one, piece)))) return null;
         const answer = rail.clearPieces(key, area, pieces, 'Emptied, where rows show');
         return answer.ok ? { ok: true, changed: true, unlinked: false } : refused(answer.why);
       };
-      const made = changeShown<Emptied | Refused>(session, key, area, piece => emptied(rail, key, piece), together);
+      const made = changeShown<Emptied | Refusal>(session, key, area, piece => emptied(rail, key, piece), together);
       if (!('length' in made)) return made;
       const placed = made.some(({ unlinked }) => unlinked) ? { relayout: true } : {};
       const cleared = made.some(({ changed }) => changed);
@@ -134,7 +134,7 @@ export function lookMembers(session: SessionState) {
 
     /** What joining a block would empty. A question, never refused. */
     joinLoses: (key: SheetKey, area: Area, { across = false }: { readonly across?: boolean } = {}) =>
-      session.readOnly ? { count: 0, keep: '' } : railOf(session).joinLoses(key, area, { across }),
+      session.readOnly ? { count: 0, stays: '' } : railOf(session).joinLoses(key, area, { across }),
 
     join: (
       key: SheetKey,
@@ -189,7 +189,7 @@ export function lookMembers(session: SessionState) {
       }
       const shown = pieces.map(({ top, bottom }) => ({ axis: lines, at: top, count: bottom - top + 1, insert }));
       const changes = shown.length > 0 ? shown : [{ axis: lines, at, count, insert }];
-      const answer = railOf(session).shiftLines(key, changes, heldBySize(session, key, changes));
+      const answer = railOf(session).shiftLines(key, changes, sizedThings(session, key, changes));
       const entry = answer.ok ? answer.entry : null;
       if (session.handNote && entry?.kind === 'shift') session.handNote.shifted = { key, places: placesOf(entry) };
       if (!answer.ok) return refused(answer.why);

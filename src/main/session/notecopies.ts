@@ -7,8 +7,8 @@ import type { Area, CellPlace } from '../../xlsx/read/types.ts';
 import { cellRef } from '../../xlsx/read/view.ts';
 import { heightOf, joinedInside, widthOf } from './copies.ts';
 import { boxesOn } from './notebox.ts';
-import { type Refused, railOf, refused } from './steps.ts';
-import type { SessionState, SheetKey } from './types.ts';
+import { railOf, refused } from './steps.ts';
+import type { Refusal, SessionState, SheetKey } from './types.ts';
 
 type Put = { readonly row: number; readonly col: number; readonly now: NoteEntry['now'] };
 
@@ -56,7 +56,7 @@ export function isOnce(rail: Rail, { pieces }: From, { key, area }: To): boolean
  * Works out the notes of a block of cells copied onto another, or why they cannot go along: everything is asked before the
  * cells go in.
  */
-export function notesCopied(session: SessionState, from: From, to: To): NotesCopied | Refused {
+export function notesCopied(session: SessionState, from: From, to: To): NotesCopied | Refusal {
   const rail = railOf(session);
   const there = rail.notesNow(to.key).filter(note => inArea(note, to.area));
   const copied = standingOn(from, to, rail.notesNow(from.key));

@@ -60,15 +60,15 @@ type PutBackOptions = Place &
 
 export async function putBack(id: JournalId, options: PutBackOptions): Promise<OpenAnswer> {
   const { dir, mayLeave, showSession } = options;
-  const refused = (reason: string, label?: string): OpenAnswer => ({
+  const notOpened = (reason: string, label?: string): OpenAnswer => ({
     opened: false,
     reason,
     ...(label === undefined ? {} : { label }),
   });
-  if (dir === null || !isWaiting(dir, id)) return refused('That work is no longer waiting to be put back.');
+  if (dir === null || !isWaiting(dir, id)) return notOpened('That work is no longer waiting to be put back.');
   const journal = readJournal(dir, id);
   if (journal?.base == null) {
-    return refused(
+    return notOpened(
       forgetTorn(dir, id)
         ? 'That work could not be read whole, so it cannot be put back.'
         : 'That work cannot be read for now: another program may hold it. It is still waiting, to be tried again.',
@@ -77,16 +77,16 @@ export async function putBack(id: JournalId, options: PutBackOptions): Promise<O
   const { header, base, lines, stopped } = journal;
   const label = header.label || basename(header.path);
   const opening = asItWas(header, base, options);
-  if ('why' in opening) return refused(opening.why, label);
+  if ('why' in opening) return notOpened(opening.why, label);
   if (!(await mayLeave())) return { opened: false, canceled: true };
 
   const put = (each: boolean) => replayed(openSession(opening), lines, { ...options, each });
   const answer = await put(false)
     .catch(() => put(true))
     .catch(() => null);
-  if (answer === null) return refused(NOT_PUT_BACK, label);
+  if (answer === null) return notOpened(NOT_PUT_BACK, label);
   const { session, lines: made, missing } = answer;
-  if (missing > 0 && !made.some(isStep)) return refused(NONE_AGAIN, label);
+  if (missing > 0 && !made.some(isStep)) return notOpened(NONE_AGAIN, label);
 
   session.shownSheet = lastWorkedOn(session) ?? session.shownSheet;
   const from = missing === 0 ? id : null;
@@ -97,7 +97,7 @@ export async function putBack(id: JournalId, options: PutBackOptions): Promise<O
     view = showSession(session, session.path);
   } catch {
     again.clear();
-    return refused(NOT_PUT_BACK, label);
+    return notOpened(NOT_PUT_BACK, label);
   }
   // Only now, with the work on the screen and written down again, does what waited go.
   if (again.started && missing === 0) forget(dir, id);

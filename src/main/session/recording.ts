@@ -103,7 +103,7 @@ function stoppedAt(session: SessionState, sheet: number, step: RecordStep): stri
       return null;
     } catch (stop) {
       if (!(stop instanceof HostRefusal)) throw stop;
-      return stop.refused.replace(/\.$/, '');
+      return stop.why.replace(/\.$/, '');
     }
   });
 }

@@ -6,7 +6,7 @@
  * a save is that, by hand, the screen goes on showing answers from before: they are laid in here and never reach a file.
  */
 import type { Rail } from '../../xlsx/rail/index.ts';
-import type { KeptEntries } from '../../xlsx/rail/types/state.ts';
+import type { EntriesThen } from '../../xlsx/rail/types/state.ts';
 import type { ChangedPart, OpenedBook, PackageView, PartsMap, ReadableBook } from '../../xlsx/read/types.ts';
 import { prepare } from '../sheets/index.ts';
 import type { PreparedView } from '../sheets/types.ts';
@@ -105,7 +105,7 @@ export function frozenView({ prep, book, overlay: { parts }, options }: SessionS
 }
 
 /** What stood before, standing again, and the view with it. */
-export function takenOut(session: SessionState, before: KeptEntries): void {
+export function takenOut(session: SessionState, before: EntriesThen): void {
   if (session.rail === null) return;
   session.rail.putBack(before);
   session.handNote = null;

@@ -7,7 +7,7 @@ import { test } from 'node:test';
 import { sheetXml } from '../../../test/book.ts';
 import { blockNamed, cellNamed } from '../../../test/places.ts';
 import { folderFor, madeSession, sessionOver } from '../../../test/session.ts';
-import { rulesOf as colourRulesOf } from '../sheets/overlays.ts';
+import { rulesOf as colourRulesOf } from '../sheets/givenlooks.ts';
 import type { Session } from './index.ts';
 
 const LATER = 'http://schemas.microsoft.com/office/spreadsheetml/2009/9/main';

@@ -282,7 +282,7 @@ test('coming nearer to read is nothing that a person would miss, and can be save
   assert.equal(session.view(1, { zoom: 75 }).ok, true);
   assert.deepEqual(unsaved(), [true, false]);
   assert.equal(session.save().saved, true);
-  // The other way round too: the file has 150% now.
+  // Going back to 100% is nothing to miss either, now that the file has 150%.
   assert.equal(session.view(0, { zoom: 100 }).ok, true);
   assert.deepEqual(unsaved(), [true, false]);
   const typed = session.type(0, cellNamed('A1'), '2');

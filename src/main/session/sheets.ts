@@ -12,13 +12,13 @@ import { keyAt, positionOf } from './addresses.ts';
 import { handShows, shownOn } from './byhand.ts';
 import { fromOutside } from './calls.ts';
 import { codeNameOf } from './codenames.ts';
-import { done, type Ending, type Refused, railOf, refused } from './steps.ts';
-import type { SessionAnswer, SessionState, SheetKey } from './types.ts';
+import { done, type Ending, railOf, refused } from './steps.ts';
+import type { Refusal, SessionAnswer, SessionState, SheetKey } from './types.ts';
 
 const MACRO_SHEET =
   "This sheet has a place of its own among this workbook's macros, which Excel takes out with the sheet. This app does not do that yet, so this sheet cannot be deleted here.";
 
-type Changed = { readonly ok: true; readonly show: SheetKey | null } | Refused;
+type Changed = { readonly ok: true; readonly show: SheetKey | null } | Refusal;
 
 /** A change to the sheets: refused, or ended with the tab to show. */
 function sheetChange(session: SessionState, change: (rail: Rail) => Changed, ending: Ending = {}): SessionAnswer {
@@ -29,7 +29,7 @@ function sheetChange(session: SessionState, change: (rail: Rail) => Changed, end
 }
 
 /** The rail's answer with the sheet to show. */
-const showing = (answer: { readonly ok: true } | Refused, show: SheetKey | null): Changed =>
+const showing = (answer: { readonly ok: true } | Refusal, show: SheetKey | null): Changed =>
   answer.ok ? { ok: true, show } : answer;
 
 /** The key a sheet is put after: null for the first place, undefined for a position with no sheet. */
@@ -68,9 +68,10 @@ export function sheetMembers(session: SessionState) {
         { keepCopy: true },
       ),
 
-    copySheet: (key: SheetKey, options: { readonly after?: number } = {}) =>
+    /** The copy goes after the sheet itself, or after the one at a position. */
+    copySheet: (key: SheetKey, position?: number) =>
       sheetChange(session, rail => {
-        const before = options.after === undefined ? key : after(session, options.after);
+        const before = position === undefined ? key : after(session, position);
         if (before === undefined) return refused(NO_SUCH_SHEET);
         const shown = shownOn(session, key);
         const answer = rail.copySheet(key, before, () => fromOutside(session, () => crypto.randomUUID()));

@@ -10,8 +10,8 @@ import { firstRowFrom } from '../../xlsx/read/ordered.ts';
 import type { Area } from '../../xlsx/read/types.ts';
 import { positionOf } from './addresses.ts';
 import { rowsWords } from './changewords.ts';
-import { type Refused, railOf, refused } from './steps.ts';
-import type { SessionState, SheetKey } from './types.ts';
+import { railOf, refused } from './steps.ts';
+import type { Refusal, SessionState, SheetKey } from './types.ts';
 
 /** Each piece is a change of its own inside the one that is listed; more of them are changed together, where that can be. */
 const MOST_APART = 40;
@@ -25,7 +25,7 @@ export function piecesOf(session: SessionState, key: SheetKey, area: Area): read
   return hides ? railOf(session).shownPieces(key, area) : [area];
 }
 
-/** The same of a block that is only read: one out of sight is read whole. */
+/** The pieces of a block that show, for who only reads them: one out of sight is read whole. */
 export function piecesRead(session: SessionState, key: SheetKey, area: Area): readonly Area[] {
   const pieces = piecesOf(session, key, area);
   return pieces.length === 0 ? [area] : pieces;
@@ -35,7 +35,7 @@ const blockWords = (area: Area): string =>
   wholeKind(area) === 'rows' ? rowsWords(area.top, area.bottom - area.top + 1) : areaText(area);
 
 /** The answer to a change of cells of which nobody sees one. */
-export const noneShows = (area: Area): Refused =>
+export const noneShows = (area: Area): Refusal =>
   refused(`A sift keeps all of ${blockWords(area)} out of sight, so nothing was changed. Clear the sift first.`);
 
 /** Says that rows out of sight were written over as well, as Excel does it without a word; null where none were. */
@@ -73,19 +73,19 @@ export type Stood<Answer> = Extract<Answer, { readonly ok: true }>;
  * Changes the pieces of a block that show, as one change on the list; `together` does it to very many of them at once, or
  * answers null.
  */
-export function changeShown<Answer extends { readonly ok: true } | Refused>(
+export function changeShown<Answer extends { readonly ok: true } | Refusal>(
   session: SessionState,
   key: SheetKey,
   area: Area,
   change: (piece: Area) => Answer,
   together: (pieces: readonly Area[]) => Answer | null = () => null,
-): readonly Stood<Answer>[] | Refused {
+): readonly Stood<Answer>[] | Refusal {
   const pieces = piecesOf(session, key, area);
   if (pieces.length === 0) return noneShows(area);
   const atOnce = pieces.length > MOST_APART ? together(pieces) : null;
   if (atOnce !== null) return atOnce.ok ? [atOnce as Stood<Answer>] : refused(atOnce.why);
   const answers: Stood<Answer>[] = [];
-  const each = (): { readonly ok: true } | Refused => {
+  const each = (): { readonly ok: true } | Refusal => {
     for (const piece of pieces) {
       const answer = change(piece);
       if (!answer.ok) return answer;

@@ -3,11 +3,13 @@
  * file's are: its formulas are typed on a rail of their own here, so that they are written and worked out exactly as typed
  * ones are, and are no changes of the person's.
  */
+
 import { isThousandfold, writtenHere } from '../../bridge/figures.ts';
 import { newWorkbook } from '../../xlsx/files/blank.ts';
 import { CHANGE_STEPS, stepsTaken, together } from '../../xlsx/formula/budget.ts';
 import { FUNCTION_HELP } from '../../xlsx/formula/functions/index.ts';
 import { counted } from '../../xlsx/numbers/drawnumber.ts';
+import { refused } from '../../xlsx/numbers/refusal.ts';
 import type { Locale, MoneyCodes, Today, TypingLocale } from '../../xlsx/numbers/types.ts';
 import { MAX_PASTE_CELLS, type PasteItem } from '../../xlsx/rail/cells/paste.ts';
 import { openRail, type Rail } from '../../xlsx/rail/index.ts';
@@ -59,8 +61,6 @@ export type OpenedText = {
   /** What Excel would read in another way, as a sentence. */
   readonly says: string | null;
 };
-
-const refused = (why: string): Refusal => ({ ok: false, why });
 
 /** The letters as the file says they are written, or as the person says. */
 const read = (bytes: Uint8Array, { ext, letters }: Pick<TextFileOptions, 'ext' | 'letters'>): DecodedText | Refusal =>
@@ -173,7 +173,7 @@ const STEPS_EACH = 1000;
 
 const KNOWN: ReadonlySet<string> = new Set(FUNCTION_HELP.map(({ name }) => name));
 
-/** It calls what this app does not work out, as far as its letters tell. */
+/** Whether a formula calls what this app does not work out, as far as its letters tell. */
 const isDoubtful = (text: string): boolean =>
   (text.match(/[A-Za-z][\w.]*(?=\()/g) ?? []).some(name => !KNOWN.has(name.toUpperCase()));
 

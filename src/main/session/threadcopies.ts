@@ -8,13 +8,13 @@ import { fromOutside } from './calls.ts';
 import { threadsInTheWay } from './copies.ts';
 import { boxesOn } from './notebox.ts';
 import { isOnce, type NotesCopied, standingOn } from './notecopies.ts';
-import { type Refused, railOf, refused } from './steps.ts';
-import type { SessionState } from './types.ts';
+import { railOf, refused } from './steps.ts';
+import type { Refusal, SessionState } from './types.ts';
 
 type Places = Parameters<typeof standingOn>;
 
 /** Works out the conversations of cells copied onto others, or why they cannot go along: asked before the cells go in. */
-export function threadsCopied(session: SessionState, from: Places[0], to: Places[1]): NotesCopied | Refused {
+export function threadsCopied(session: SessionState, from: Places[0], to: Places[1]): NotesCopied | Refusal {
   const rail = railOf(session);
   const over = threadsInTheWay(session, null, to, 'Copying cells', ': paste the values only');
   if (over) return refused(over);

@@ -67,7 +67,7 @@ export function doneWithRoom<Extra extends object>(
   return doneAgain(session, made, extra);
 }
 
-/** The same for a change that takes the widths in, and gives labels room in columns that held nothing before. */
+/** The ending of a change that takes the widths in, and gives labels room in columns that held nothing before. */
 export function doneWithLabels<Extra extends object>(
   session: SessionState,
   key: SheetKey,

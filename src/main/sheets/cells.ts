@@ -175,7 +175,7 @@ export class SheetCells {
     return cellIn(this.row(row), col);
   }
 
-  /** The same for one of very many that lie all over the sheet: their rows are not read for it. */
+  /** One of very many cells that lie all over the sheet: their rows are not read for it. */
   oneOfMany(row: number, col: number): CellRecord | null {
     const entry = this.entry(row);
     if (entry === null) return null;
@@ -221,8 +221,8 @@ export class SheetCells {
   }
 
   get entryRules(): readonly EntryRule[] {
-    const { around, held } = this.#sheet;
-    return (this.#entryRules ??= held.dataValidation === 0 ? [] : rulesOf(around));
+    const { around, counts } = this.#sheet;
+    return (this.#entryRules ??= counts.dataValidation === 0 ? [] : rulesOf(around));
   }
 
   /** The warnings that a person waved away. */

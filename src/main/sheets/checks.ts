@@ -20,7 +20,7 @@ import { cellIn, cellsAt, isFilled, type SheetCells } from './cells.ts';
 import { calcOf, todayOf } from './prepare.ts';
 import { isHidden } from './rows.ts';
 import type { PreparedView } from './types.ts';
-import { heldValue } from './values.ts';
+import { valueShown } from './values.ts';
 
 const NO_CELLS = { ok: false, why: NO_SUCH_SHEET } as const;
 
@@ -159,7 +159,7 @@ class CheckedRows extends Map<string, CheckedCell> {
     this.locks.set(cell.s, locked);
     const formula = this.#cells.formulas.own(cell);
     if (cell.f === '' || (cell.f === null && formula !== null)) this.copies.set(cell, formula);
-    return { value: heldValue(this.#prep, this.#cells, cell), formula, locked };
+    return { value: valueShown(this.#prep, this.#cells, cell), formula, locked };
   }
 
   override get(key: string): CheckedCell | undefined {
@@ -293,7 +293,7 @@ export function stepsFor(prep: PreparedView, index: number, place: CellPlace): S
   }
   const answer = stepsOf(formula, piece => calcOf(prep).workPiece(index, row, col, piece));
   // The day may be another since, the answers may wait to be worked out, and another program may have its own.
-  if (!answer.ok || cell === null || valueText(heldValue(prep, cells, cell)) === answer.value) return answer;
+  if (!answer.ok || cell === null || valueText(valueShown(prep, cells, cell)) === answer.value) return answer;
   const why = `${ref} shows another answer than this one: its own was worked out before, or by another program.`;
   return { ok: false, why, steps: answer.steps };
 }

@@ -50,7 +50,7 @@ corpusTest('every sheet of real workbooks is answered', files => {
       for (const first of [1, Math.max(1, last.row - 100)]) {
         for (const [, line] of sheetRows(shown, index, first, first + 127)) cells += line.length;
       }
-      for (const [n, { kind }] of view.held.slice(0, 20).entries()) {
+      for (const [n, { kind }] of view.things.slice(0, 20).entries()) {
         if (kind === 'picture') pictureAt(shown, index, n);
         if (kind !== 'chart') continue;
         const drawn = chartAt(shown, index, n, 360, 216);

@@ -21,7 +21,7 @@ import { linksOf, scaleOf, standardFontOf } from './layout.ts';
 import { calcOf } from './prepare.ts';
 import { isHidden } from './rows.ts';
 import type { PreparedView } from './types.ts';
-import { heldValue } from './values.ts';
+import { valueShown } from './values.ts';
 
 export function cellDetail(prep: PreparedView, index: number, place: CellPlace): CellDetail | null {
   const cells = cellsAt(prep, index);
@@ -203,7 +203,7 @@ export function editTextOf(prep: PreparedView, index: number, { row, col }: Cell
   if (shown.kind === 'text') {
     const apostrophe = prep.reader.styles.xfs[cell.s]?.quotePrefix ? "'" : '';
     // The text itself, not as a format decorates it.
-    return `${apostrophe}${heldValue(prep, cells, cell).v ?? ''}`;
+    return `${apostrophe}${valueShown(prep, cells, cell).v ?? ''}`;
   }
   return shown.kind === 'number' ? numberTyped(prep, cell) : shown.text;
 }

@@ -14,7 +14,7 @@ import { findTag, flagAttr } from '../../xlsx/read/tags.ts';
 import type { Look, ReaderSheet, RowEntry } from '../../xlsx/read/types.ts';
 import { cellsAt, type SheetCells } from './cells.ts';
 import type { PreparedView, SheetGeometry } from './types.ts';
-import { heldValue } from './values.ts';
+import { valueShown } from './values.ts';
 
 /** The highest a row can be: 409.5 points. */
 const HIGHEST = 546;
@@ -67,7 +67,7 @@ export function fittedRows(
           once(text, `${cell.s}`, () => turnedHeight(text, align.rotation, font, dpr)),
         );
       } else if (align.wrap) {
-        const value = heldValue(prep, cells, cell);
+        const value = valueShown(prep, cells, cell);
         const room = geometry.colPx(cell.col);
         if (value.kind !== 's') continue;
         px = Math.max(

@@ -32,7 +32,7 @@ export class SheetFormulas {
   #changed: Blocks | null = null;
   /** A copy's formula, once worked out. Valid until the next change. */
   #own = new WeakMap<CellRecord, { readonly text: string | null }>();
-  /** The same with what it was copied from: valid for as long as that is still what the copy goes by. */
+  /** A copy's formula with what it was copied from: valid for as long as that is still what the copy goes by. */
   readonly #copies = new WeakMap<CellRecord, { readonly master: BlockFormula; readonly text: string | null }>();
 
   constructor(cells: SheetCells) {

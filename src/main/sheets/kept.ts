@@ -26,7 +26,7 @@ export function keptFor<T>(
   };
 }
 
-/** The same for a question about the whole workbook. */
+/** As `keptFor`, for a question about the whole workbook. */
 export function kept<T>(
   from: (prep: PreparedView) => readonly unknown[],
   make: (prep: PreparedView) => T,

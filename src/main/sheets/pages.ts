@@ -1,35 +1,28 @@
 /** A sheet laid out on paper as it now shows: rows kept out of sight take no room, and rows are as high as on the screen. */
+import type { Refusal } from '../../xlsx/numbers/refusal.ts';
 import { rowPx } from '../../xlsx/read/geometry.ts';
 import { lastWhere } from '../../xlsx/read/ordered.ts';
 import { lineStarts, type Starts } from '../../xlsx/read/starts.ts';
 import type { Area, LayoutFacts, ReaderSheet, RowEntry, SheetThing, StandardFont } from '../../xlsx/read/types.ts';
 import { MAX_COL, MAX_ROW } from '../../xlsx/read/view.ts';
-import {
-  heightsOf,
-  layOut,
-  type PagePlan,
-  type PrintSheet,
-  type Refused,
-  type ShapePaper,
-  shapeOf,
-} from '../../xlsx/tools/pages.ts';
+import { heightsOf, layOut, type PagePlan, type PrintSheet, type ShapePaper, shapeOf } from '../../xlsx/tools/pages.ts';
 import { printedStarts } from '../../xlsx/tools/printedlines.ts';
 import { cellsAt } from './cells.ts';
 import { fittedRows } from './fittedrows.ts';
-import { geometryOf, heldOn, linesOn, scaleOf } from './layout.ts';
+import { geometryOf, linesOn, scaleOf, thingsOn } from './layout.ts';
 import { reachOn } from './reach.ts';
 import type { PreparedView } from './types.ts';
 
-export type LaidPages = { readonly ok: true; readonly sheet: PrintSheet; readonly plan: PagePlan };
+export type PagesOn = { readonly ok: true; readonly sheet: PrintSheet; readonly plan: PagePlan };
 
 /** Documents set into a sheet, and its buttons and boxes. */
 const UNDRAWN = /<(?:\w+:)?(?:oleObjects|controls)\b/;
 const NOT_DRAWN = 'What stands on this sheet is not drawn here yet, so there is nothing of it to print.';
 
-export function pagesOn(prep: PreparedView, index: number, paper: ShapePaper): LaidPages | Refused {
+export function pagesOn(prep: PreparedView, index: number, paper: ShapePaper): PagesOn | Refusal {
   const sheet = prep.reader.sheet(index);
   if (sheet === null) return { ok: false, why: 'This sheet could not be read.' };
-  const things = heldOn(prep, sheet).things.filter(({ hidden }) => !hidden);
+  const things = thingsOn(prep, sheet).things.filter(({ hidden }) => !hidden);
   const under = cellsUnder(things, () => linesOn(prep, index, scaleOf(prep, sheet)));
   const font = standardFont(prep);
   const { extent, reach } = reachOn(prep, index, under, printedStarts(sheet, font));

@@ -94,7 +94,7 @@ export const calcOf: (prep: PreparedView) => Calculator = kept(anything, prep =>
   const metadata = [...readRels(book.pkg, book.workbookPart).values()].find(rel => rel.type === REL && !rel.external);
   return buildCalc(book, {
     strings: reader.strings.text,
-    original: part => partText(book.pkg, part),
+    textOf: part => partText(book.pkg, part),
     locale: reader.locale,
     typing: {},
     today: todayOf(prep),

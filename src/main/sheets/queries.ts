@@ -21,12 +21,12 @@ import { decodeText, findTag } from '../../xlsx/read/tags.ts';
 import type { Area, CellPlace, CellRecord, Look, PackageView, RowEntry } from '../../xlsx/read/types.ts';
 import { cellRef, MAX_ROW, readTabColor } from '../../xlsx/read/view.ts';
 import { type Direction, firstFilled, jump, lastCell, region } from '../../xlsx/tools/moves.ts';
+import { BlockValues } from './blockvalues.ts';
 import { cellsAt, isFilled, type SheetCells } from './cells.ts';
-import { HeldBlock } from './heldblock.ts';
-import { ruledLook, rulesOf } from './overlays.ts';
+import { ruledLook, rulesOf } from './givenlooks.ts';
 import { typedFor } from './typedfor.ts';
 import type { BlockCell, CopyCell, CopyLook, PreparedView } from './types.ts';
-import { heldValue } from './values.ts';
+import { valueShown } from './values.ts';
 
 // ---- The keyboard's jumps ---------------------------------------------------------------------------------------------
 
@@ -178,7 +178,7 @@ export function blockCells(prep: PreparedView, index: number, area: Area): Map<s
   return found;
 }
 
-/** The same for a column of very many rows, by row. */
+/** The cells of a column of very many rows, by row, as their own formats draw them. */
 export function drawnColumn(prep: PreparedView, index: number, column: Area): Map<number, BlockCell> {
   const found = new Map<number, BlockCell>();
   eachDrawn(prep, index, column, ({ row }, cell) => found.set(row, cell));
@@ -206,7 +206,7 @@ function eachDrawn(
   };
   for (const cell of cells.block(area)) {
     const { fill, font, look, isDay } = lookIn(cell);
-    const value = heldValue(prep, cells, cell);
+    const value = valueShown(prep, cells, cell);
     visit(cell, {
       value,
       shown: prep.reader.display(cells.sheet, cell)?.text ?? '',
@@ -219,13 +219,13 @@ function eachDrawn(
 }
 
 /** What a block's cells hold and no more, however many they are. */
-export function heldBlock(prep: PreparedView, index: number, area: Area): HeldBlock {
-  const held = new HeldBlock(area);
+export function blockValues(prep: PreparedView, index: number, area: Area): BlockValues {
+  const held = new BlockValues(area);
   const cells = cellsAt(prep, index);
   if (cells === null) return held;
   const days = new Map<number, boolean>();
   for (const cell of cells.block(area)) {
-    const value = heldValue(prep, cells, cell);
+    const value = valueShown(prep, cells, cell);
     const isDay = days.get(cell.s) ?? showsDay(prep, cell.s);
     days.set(cell.s, isDay);
     held.put(cell.row, cell.col, value, value.kind === 'n' && isDay);
@@ -247,7 +247,7 @@ export function formulasOf(prep: PreparedView, index: number, area: Area): reado
  * Visits the cells of a block that hold something, for very many of them. `value` is a text or number that stands there and
  * is nothing more; null for whatever takes a closer look.
  */
-export function eachHeld(
+export function eachValue(
   prep: PreparedView,
   index: number,
   area: Area,
@@ -297,7 +297,7 @@ export function* textsIn(prep: PreparedView, index: number, area: Area): Generat
         if (typeof value === 'string') found.push(value);
       },
       cell => {
-        const held = isAsked(cell.col, cell.t) ? heldValue(prep, cells, cell) : null;
+        const held = isAsked(cell.col, cell.t) ? valueShown(prep, cells, cell) : null;
         if (held?.kind === 's') found.push(held.v);
       },
     );
@@ -312,7 +312,7 @@ const BLANK: Pick<BlockCell, 'value' | 'shown' | 'date'> = { value: { kind: 'bla
 /** The rows asked of the colour rules at once: they look at so many cells for one screen, and leave the rest plain. */
 const RULED_ROWS = 200;
 
-/** The same in the colours that show: a colour rule paints over a cell's own. */
+/** The cells of a block in the colours that show: a colour rule paints over a cell's own. */
 export function paintedCells(prep: PreparedView, index: number, area: Area): ReadonlyMap<string, BlockCell> {
   const found = blockCells(prep, index, area);
   const rules = rulesOf(prep, index);

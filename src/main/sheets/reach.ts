@@ -10,7 +10,7 @@ import type { Area, CellRecord, Look, ReaderSheet, RowEntry, ShownCell } from '.
 import { colNumber, MAX_COL } from '../../xlsx/read/view.ts';
 import type { PrintSheet } from '../../xlsx/tools/pages.ts';
 import { cellIn, cellsAt, type SheetCells } from './cells.ts';
-import { rulesOf, sparksOf, tablesOf } from './overlays.ts';
+import { rulesOf, sparksOf, tablesOf } from './givenlooks.ts';
 import type { PreparedView } from './types.ts';
 
 /** Where columns start on paper at 100%, in CSS pixels from the first. */

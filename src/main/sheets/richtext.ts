@@ -4,7 +4,7 @@ import type { LaidFont } from '../../xlsx/display/types.ts';
 import { resolveColor, underlineOf } from '../../xlsx/read/looks.ts';
 import { runsIn } from '../../xlsx/read/strings.ts';
 import type { CellRecord, Look, ReaderSheet, RichRun, ShownCell } from '../../xlsx/read/types.ts';
-import { fontWith } from './overlays.ts';
+import { fontWith } from './givenlooks.ts';
 import type { PreparedView } from './types.ts';
 
 /** Stretches of different texts that one answer brings: the largest screen has no room for so many letters. */

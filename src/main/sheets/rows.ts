@@ -16,12 +16,12 @@ import { extent } from '../../xlsx/read/geometry.ts';
 import { cutText } from '../../xlsx/read/strings.ts';
 import type { Area, CellRecord, Look, ShownCell, StyleFacts } from '../../xlsx/read/types.ts';
 import { cellIn, cellsAt, type SheetCells } from './cells.ts';
+import { ruledLook, rulesOf, sparksOf, tabled, tablesOf } from './givenlooks.ts';
 import { geometryOf } from './layout.ts';
 import { asSeen } from './longtexts.ts';
-import { ruledLook, rulesOf, sparksOf, tabled, tablesOf } from './overlays.ts';
 import { runsOn } from './richtext.ts';
 import type { PreparedView, SheetGeometry } from './types.ts';
-import { heldValue } from './values.ts';
+import { valueShown } from './values.ts';
 
 /** The most rows one request answers. */
 export const MAX_ROWS = 2000;
@@ -37,7 +37,7 @@ export function sheetRows(prep: PreparedView, index: number, first: number, last
   const { sheet } = cells;
   const geometry = geometryOf(prep, sheet);
   const widthOf = widthsOn(prep, geometry);
-  const laid = laidOver(prep, index, cells, from, to);
+  const laid = laidOnRun(prep, index, cells, from, to);
   const withRuns = runsOn(prep, sheet);
   const styleOf = (row: number, col: number, format: number): number | DrawnLook => {
     const over = laid?.get(row)?.get(col);
@@ -147,13 +147,13 @@ function widthsOn({ looks }: PreparedView, { dpr, colPx, merges }: SheetGeometry
 
 // ---- What lies over the cells ---------------------------------------------------------------------------------------
 
-type Laid = { table?: TableLook; rule?: RuleLook; spark?: SparkDraw };
+type LaidLooks = { table?: TableLook; rule?: RuleLook; spark?: SparkDraw };
 
 /** By row, then column. */
-type LaidPlaces = Map<number, Map<number, Laid>>;
+type LaidPlaces = Map<number, Map<number, LaidLooks>>;
 
 /** Null where nothing lies over any place of the run. */
-function laidOver(
+function laidOnRun(
   prep: PreparedView,
   index: number,
   cells: SheetCells,
@@ -161,7 +161,7 @@ function laidOver(
   last: number,
 ): LaidPlaces | null {
   const places: LaidPlaces = new Map();
-  const at = (row: number, col: number): Laid => {
+  const at = (row: number, col: number): LaidLooks => {
     let line = places.get(row);
     if (line === undefined) places.set(row, (line = new Map()));
     let laid = line.get(col);
@@ -261,7 +261,7 @@ function withRule(base: Look, rule: RuleLook): DrawnLook {
   return look;
 }
 
-function drawnLook(prep: PreparedView, format: number, { table, rule, spark }: Laid): DrawnLook {
+function drawnLook(prep: PreparedView, format: number, { table, rule, spark }: LaidLooks): DrawnLook {
   const { looks } = prep;
   const own = table === undefined ? (looks[format] ?? (looks[0] as Look)) : tabledLook(prep, format, table);
   const look = rule === undefined ? own : withRule(own, rule);
@@ -276,7 +276,7 @@ function formulaViewText(prep: PreparedView, cells: SheetCells, cell: CellRecord
     : (cells.formulas.own(cell) ?? cells.formulas.olderArray(cell)?.text ?? null);
   if (formula !== null) return shownFormula(formula);
   if (shown === null) return '';
-  const { kind, v } = heldValue(prep, cells, cell);
+  const { kind, v } = valueShown(prep, cells, cell);
   if (kind === 'n') return numberText(v);
   return kind === 'b' ? String(v).toUpperCase() : (v ?? '');
 }

@@ -101,7 +101,7 @@ test('a sheet is laid out with its links and what is not drawn of it', () => {
       ['A1', '#Other!B2', true, 'there'],
     ],
   );
-  assert.deepEqual(layout.holds, { colourRules: 1, controls: 0, objects: 0 });
+  assert.deepEqual(layout.undrawn, { colourRules: 1, controls: 0, objects: 0 });
   assert.deepEqual(sheetView(view, 5), { ok: false, why: 'That sheet is not in this workbook.' });
   assert.deepEqual([tabColourOf(view, 0), tabColourOf(view, 1)], ['#70AD47', null]);
   assert.deepEqual(Object.keys(resolveFonts(view, new Map([['Calibri', true]])).byFont), ['Calibri']);

@@ -19,7 +19,7 @@ export function typedFor(prep: PreparedView, cell: CellRecord, { text, kind }: S
     interpret(typed, GENERAL, { locale: prep.typing, today: todayOf(prep), date1904: prep.book.date1904 });
   if (kind === 'text') {
     const typed = read(text);
-    return text === '' || (typed.refused === undefined && typed.kind === 's' && typed.v === text) ? null : `'${text}`;
+    return text === '' || (typed.why === undefined && typed.kind === 's' && typed.v === text) ? null : `'${text}`;
   }
   if (kind === 'number' && text === cell.v && isPlainNumber(text)) return null;
   const value = kind === 'number' ? numberOf(cell, prep.book.date1904) : null;
@@ -27,7 +27,7 @@ export function typedFor(prep: PreparedView, cell: CellRecord, { text, kind }: S
   const exact = Number(value.toPrecision(15));
   const off = (typed: string): number => {
     const found = read(typed);
-    return found.refused === undefined && found.kind === 'n' ? Math.abs(found.v - exact) : Number.POSITIVE_INFINITY;
+    return found.why === undefined && found.kind === 'n' ? Math.abs(found.v - exact) : Number.POSITIVE_INFINITY;
   };
   if (off(text) === 0) return null;
   // With all its places in the same dress, so that the format comes along: "$1,234.57" is typed "$1,234.5678".

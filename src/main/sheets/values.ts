@@ -5,5 +5,5 @@ import type { CellRecord } from '../../xlsx/read/types.ts';
 import type { SheetCells } from './cells.ts';
 import type { PreparedView } from './types.ts';
 
-export const heldValue = ({ reader }: PreparedView, { sheet }: SheetCells, cell: CellRecord): PlainCellValue =>
+export const valueShown = ({ reader }: PreparedView, { sheet }: SheetCells, cell: CellRecord): PlainCellValue =>
   fileValue(reader, cell, cell.own ?? sheet.text);

@@ -2,8 +2,10 @@
  * New versions, for the running program: found and fetched while somebody works, and installed when the person says so or
  * has closed the program. Only Windows installs from here.
  */
-import type { Refusal, UpdateAnswer, UpdateState } from '../../bridge/types.ts';
+
+import type { UpdateAnswer, UpdateState } from '../../bridge/types.ts';
 import type { BaseStore } from '../../hearthkit/store.ts';
+import { refused } from '../../xlsx/numbers/refusal.ts';
 import type { Installation } from '../installation.ts';
 import { keepValue, keptValue } from '../store.ts';
 import { installsOnClose, onCloseWhyNot, startInstaller, WORDS, whyNot } from './installer.ts';
@@ -76,7 +78,6 @@ export function createUpdates({
   }
 
   const situation = () => ({ system, behind, busy, found: updater.found?.version ?? null });
-  const refused = (why: string): Refusal => ({ ok: false, why });
 
   /** One step of Install it, unless something stands in its way. */
   async function act(step: () => Promise<UpdateAnswer>): Promise<UpdateAnswer> {

@@ -9,7 +9,7 @@ import { state } from './state.ts';
 import type { ActionData, Carried, Feature } from './types.ts';
 
 const carried = new Map<string, Carried>();
-/** Those that need no sheet. */
+/** Actions that need no sheet. */
 const anytime = new Set<string>();
 /** What runs before an item of a list: the list closes first. */
 let closeList: () => void = () => {};

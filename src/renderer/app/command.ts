@@ -67,7 +67,7 @@ async function chosenOnceTyped(): Promise<Chosen | null> {
   return pressed ?? chosenNow();
 }
 
-/** The same, and null when the workbook may not be changed. */
+/** What is chosen, once what is being typed is put in; null when the workbook may not be changed. */
 export const chosenForChange = async (): Promise<Chosen | null> => (formattable() ? chosenOnceTyped() : null);
 
 /**
@@ -125,7 +125,7 @@ const readOf =
  */
 export const read = readOf<OnSheet>(chosenOnceTyped);
 
-/** The same of the chosen cells. */
+/** Asks what a window shows of the chosen cells. */
 export const readCells = readOf<Chosen>(async () => (cellsChosen() ? chosenOnceTyped() : null));
 
 /**
@@ -138,7 +138,7 @@ export function mayOpenLate({ sheet }: OnSheet, says: string): boolean {
   return state.editing === null;
 }
 
-/** The same of the workbook as a whole, whatever it shows. */
+/** Asks what a window shows of the workbook as a whole, whatever sheet is in front. */
 export async function readBook<Answer extends Answered>(
   ask: (book: BookId) => Promise<Answer>,
   failed?: string,
@@ -166,10 +166,10 @@ const changeOf =
  */
 export const change = changeOf<OnSheet>(chosenForChange);
 
-/** The same for a command on the chosen cells. */
+/** Runs a command that changes the chosen cells. */
 export const changeCells = changeOf<Chosen>(cellsForChange);
 
-/** The same for what puts a thing on the sheet: with another thing chosen, the cells chosen before still say where. */
+/** Puts a thing on the sheet: with another thing chosen, the cells chosen before still say where. */
 export const putOnSheet = changeOf<Chosen>(chosenForChange);
 
 type Saying = {

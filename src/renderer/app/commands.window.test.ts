@@ -141,6 +141,10 @@ test('rows and columns go in and out by keys and by the menu', async () => {
   await key('-', { ctrl: true });
   await says('Deleted rows 1 to 2. Undo brings them back.');
   await hands.until(`__calvora.grid.drawnText().B2 === 'here'`);
+  await key('b', { ctrl: true });
+  await hands.until(`__calvora.changes[0].what === 'Bold'`);
+  assert.equal(await hands.shown('edit-note-text'), null, 'Undo brings the looks back now');
+  await key('z', { ctrl: true });
   // With cells chosen the person picks rows or columns.
   await pressCell(2, 2);
   await key('-', { ctrl: true });

@@ -21,7 +21,7 @@ export function tell<Name extends Moment>(moment: Name, ...given: Given<Name>): 
   for (const follower of followers) runOf(follower, moment)?.(...given);
 }
 
-/** The same, each follower waited for; stops as soon as `goOn` says that what they follow has gone. */
+/** Runs a moment's followers, each waited for, until `goOn` says that what they follow has gone. */
 export async function tellInTurn<Name extends Moment>(
   moment: Name,
   goOn: () => boolean,

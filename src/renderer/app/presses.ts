@@ -5,25 +5,25 @@ import { gridNow } from './sheetgrid.ts';
 import { state } from './state.ts';
 import type { Feature } from './types.ts';
 
-type Kept = NonNullable<ReturnType<NonNullable<ReturnType<typeof gridNow>>['keepPoint']>>;
+type Point = NonNullable<ReturnType<NonNullable<ReturnType<typeof gridNow>>['keepPoint']>>;
 
 /** The cells that were pressed on, by the numbers of their presses. */
-const kept = new Map<number, Kept>();
+const points = new Map<number, Point>();
 
-function keep(event: MouseEvent): void {
+function notePoint(event: MouseEvent): void {
   const { detail, clientX, clientY, target } = event;
   // Beside a window that is about to close the person works on already: the press is for what lies under it.
   const isBeside = (target as Element).matches('.cv-window');
   // A text on its way lies over its cell until it is in.
   const isOnCells = isBeside || (target as Element).closest('#grid, #cell-editor') !== null;
   const point = isOnCells && state.sheetView !== null ? gridNow()?.keepPoint(clientX, clientY) : null;
-  if (point) kept.set(detail, point);
+  if (point) points.set(detail, point);
   if (point || isBeside) event.preventDefault();
 }
 
 function comeBack({ detail }: MouseEvent): void {
-  const at = state.sheetView === null ? null : kept.get(detail)?.();
-  for (const one of kept.keys()) if (one <= detail) kept.delete(one);
+  const at = state.sheetView === null ? null : points.get(detail)?.();
+  for (const one of points.keys()) if (one <= detail) points.delete(one);
   if (at) document.dispatchEvent(new MouseEvent('pressplace', { clientX: at[0], clientY: at[1] }));
 }
 
@@ -36,7 +36,7 @@ const LEFT_OUT = {
 
 export const pressesFeature: Feature = {
   starts: () => {
-    document.addEventListener('presskept', event => keep(event as MouseEvent));
+    document.addEventListener('presskept', event => notePoint(event as MouseEvent));
     document.addEventListener('pressback', event => comeBack(event as MouseEvent));
     for (const [event, how] of Object.entries(LEFT_OUT)) {
       document.addEventListener(event, () => {

@@ -2,18 +2,18 @@
  * What the page remembers between runs, in its own storage. All of it is convenience: where the storage fails it is empty,
  * and what is put there lasts for the run.
  */
-const kept = new Map<string, string>();
+const values = new Map<string, string>();
 
 export function remembered(key: string): string {
   try {
-    return kept.get(key) ?? localStorage.getItem(key) ?? '';
+    return values.get(key) ?? localStorage.getItem(key) ?? '';
   } catch {
     return '';
   }
 }
 
 export function remember(key: string, value: string): void {
-  kept.set(key, value);
+  values.set(key, value);
   try {
     localStorage.setItem(key, value);
   } catch {

@@ -53,7 +53,7 @@ export type Typing = {
   /** The column that its row began in, typed with Tab: another sheet may be shown before Enter is pressed. */
   readonly rowBegan: number;
   /** The text the editor opened with. */
-  readonly original: string;
+  readonly openedWith: string;
   /** The editor was opened on what the cell holds: put in unchanged, there is nothing to send. */
   readonly own: boolean;
   /** The look of the cell, which its row may no longer say once another sheet was shown. */
@@ -155,7 +155,7 @@ export type PageState = {
     text: string;
     committing: boolean;
     /** The name last refused. */
-    refused?: string;
+    lastName?: string;
   } | null;
   /** The tab position whose menu or palette is open. */
   tabMenu: number | null;

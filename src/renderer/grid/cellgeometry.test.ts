@@ -28,9 +28,9 @@ test('a data bar gives way to its axis', () => {
   assert.equal(bar({ from: 0, to: 1, axis: null }, 3, 20, z).fill, null);
 });
 
-test('a tiny chart joins its points over gaps only when told, and its columns stand on the base', () => {
+test('a tiny chart joins its points over gaps only when told, and its columns stand on the foot', () => {
   const spec = {
-    base: null,
+    foot: null,
     joined: false,
     marks: [],
     color: '#111111',
@@ -44,9 +44,9 @@ test('a tiny chart joins its points over gaps only when told, and its columns st
     [1, 1],
   );
   assert.equal(spark({ ...line, joined: true }, 64, 20, z).runs[0]!.length, 2);
-  const [flat, low] = spark({ ...spec, type: 'column', points: [0.5, 0.2], base: 0.5 }, 64, 20, z).columns;
+  const [flat, low] = spark({ ...spec, type: 'column', points: [0.5, 0.2], foot: 0.5 }, 64, 20, z).columns;
   near(flat!.h, 0.48);
-  near(low!.y, flat!.y + flat!.h, 'a low column hangs from the base');
+  near(low!.y, flat!.y + flat!.h, 'a low column hangs from the foot');
   assert.equal(low!.fill, '#222222');
   assert.equal(spark({ ...spec, type: 'stacked', points: [0, 1] }, 64, 20, z).columns.length, 1);
 });

@@ -109,7 +109,7 @@ export function spark(spec: SparkDraw, width: number, height: number, z: Scale):
 
   const wide = slot * 0.75;
   const winLoss = spec.type === 'stacked';
-  const base = winLoss ? 0 : (spec.base ?? 0);
+  const base = winLoss ? 0 : (spec.foot ?? 0);
   for (const [i, value] of spec.points.entries()) {
     if (value === null || (winLoss && value === 0)) continue;
     let [y, h] = winLoss

@@ -30,7 +30,7 @@ type Strip = {
   readonly boxes: HTMLElement;
   readonly edges: SVGSVGElement;
   readonly texts: HTMLElement;
-  grounds: Drawing | null;
+  backgrounds: Drawing | null;
   /** By column; a text's is its own cell's. */
   readonly boxAt: Map<number, DrawnBox>;
   readonly textAt: Map<number, DrawnText>;
@@ -128,7 +128,7 @@ type CellTools = {
   readonly text: Texts;
   readonly boxes: Boxes;
   readonly texts: TextBoxes;
-  readonly heldBoxes: Things['heldBoxes'];
+  readonly thingBoxes: Things['heldBoxes'];
   readonly drawBackdrop: ReturnType<typeof makeBackdrop>;
   readonly pagesLayer: (ox: number, oy: number, w: number, h: number) => SVGElement;
   readonly selectionBox: (ox: number, oy: number, w: number, h: number) => HTMLElement;
@@ -191,7 +191,7 @@ export function makeCells(state: GridState, tools: CellTools) {
       boxes: el('div', 'g-strip'),
       edges: svg('svg', { class: 'g-borders' }),
       texts: el('div', 'g-strip'),
-      grounds: null,
+      backgrounds: null,
       boxAt: new Map(),
       textAt: new Map(),
       warningAt: new Map(),
@@ -274,16 +274,16 @@ export function makeCells(state: GridState, tools: CellTools) {
       padding: 2 * geometry.pad(),
       indent: z(INDENT),
     });
-    const grounds = makeGrounds();
-    const drawn = { row, height: heightOf(row), from, to, columns, shown, grounds };
+    const backgrounds = makeBackgrounds();
+    const drawn = { row, height: heightOf(row), from, to, columns, shown, backgrounds };
     drawBoxes(pane, strip, { ...drawn, next, below, inside });
     drawWarnings(pane, strip, drawn);
     drawTexts(pane, strip, { ...drawn, spans });
-    if (plainly) drawGrounds(strip, grounds.all());
+    if (plainly) drawGrounds(strip, backgrounds.all());
   }
 
   /** A row's rectangles gathered by their colour, '' being the gridlines'. Those that touch side by side are one. */
-  function makeGrounds() {
+  function makeBackgrounds() {
     type Run = { readonly colour: string; readonly x: number; readonly h: number; end: number };
     const paths = new Map<string, string>();
     /** What may go on yet, by how far down it stands. */
@@ -322,7 +322,7 @@ export function makeCells(state: GridState, tools: CellTools) {
     readonly columns: readonly number[];
     /** What the row shows in each of them. */
     readonly shown: readonly (Cell | null)[];
-    readonly grounds: ReturnType<typeof makeGrounds>;
+    readonly backgrounds: ReturnType<typeof makeBackgrounds>;
   };
 
   type RowBoxes = RowDrawn & {
@@ -337,7 +337,7 @@ export function makeCells(state: GridState, tools: CellTools) {
   }
 
   function drawBoxes({ baseX }: PaneView, strip: Strip, drawn: RowBoxes): void {
-    const { row, next, height, columns, shown, below, inside, grounds } = drawn;
+    const { row, next, height, columns, shown, below, inside, backgrounds } = drawn;
     const { gridlines } = state.view!.layout;
     const hair = Math.max(1, Math.floor(scale)) / scale;
     for (let i = 0; i < columns.length - 1; i++) {
@@ -359,10 +359,10 @@ export function makeCells(state: GridState, tools: CellTools) {
         forget(strip.boxAt, col);
         if (fill !== null) {
           const goesOn = state.page !== null && next <= state.page.rows[1] && fillAt(below[i]!, next, col) !== null;
-          grounds.add(fill, left, 0, width, height + (goesOn ? UNDER : 0));
+          backgrounds.add(fill, left, 0, width, height + (goesOn ? UNDER : 0));
         }
-        if (right !== null) grounds.line(right, left + width - hair, hair, height);
-        if (bottom !== null) grounds.add(bottom, left, height - hair, width, hair);
+        if (right !== null) backgrounds.line(right, left + width - hair, hair, height);
+        if (bottom !== null) backgrounds.add(bottom, left, height - hair, width, hair);
         continue;
       }
       const corner = fillAt(below[i + 1] ?? null, next, after) ?? (bottom || right || '');
@@ -386,7 +386,7 @@ export function makeCells(state: GridState, tools: CellTools) {
   }
 
   type RowTexts = RowDrawn & { readonly spans: readonly Span[] };
-  function drawTexts({ baseX }: PaneView, strip: Strip, { row, height, from, to, spans, grounds }: RowTexts): void {
+  function drawTexts({ baseX }: PaneView, strip: Strip, { row, height, from, to, spans, backgrounds }: RowTexts): void {
     const { textAt } = strip;
     const drawn = new Set<number>();
     for (const span of spans) {
@@ -398,7 +398,7 @@ export function makeCells(state: GridState, tools: CellTools) {
         const x = sharp(left + stroke.x);
         const end = sharp(left + stroke.x + stroke.width);
         const y = sharp(height * 0.35);
-        if (end > x) grounds.add(stroke.colour, x, y, end - x, sharp(height * 0.7) - y);
+        if (end > x) backgrounds.add(stroke.colour, x, y, end - x, sharp(height * 0.7) - y);
         continue;
       }
       const before = textAt.get(origin) ?? null;
@@ -426,12 +426,12 @@ export function makeCells(state: GridState, tools: CellTools) {
   }
 
   /** A row's fills and gridlines in one drawing, where its plain cells have no boxes. */
-  function drawGrounds(strip: Strip, grounds: ReadonlyMap<string, string>): void {
-    const paths = new Map([...grounds].map(([colour, d]) => [colour, { colour, dash: null, width: 0, d }]));
-    strip.grounds = drawPaths(strip.grounds, paths);
-    if (strip.grounds === null || strip.grounds.node.parentNode !== null) return;
+  function drawGrounds(strip: Strip, backgrounds: ReadonlyMap<string, string>): void {
+    const paths = new Map([...backgrounds].map(([colour, d]) => [colour, { colour, dash: null, width: 0, d }]));
+    strip.backgrounds = drawPaths(strip.backgrounds, paths);
+    if (strip.backgrounds === null || strip.backgrounds.node.parentNode !== null) return;
     const layer = svg('svg', { class: 'g-borders' });
-    layer.append(strip.grounds.node);
+    layer.append(strip.backgrounds.node);
     strip.boxes.prepend(layer);
   }
 
@@ -530,22 +530,22 @@ export function makeCells(state: GridState, tools: CellTools) {
   /** A merged area's gridlines, which give way to the fills that begin at them, cell by cell. */
   function linesRound({ top, left, bottom, right }: Area, at: Spot): ReadonlyMap<string, string> {
     const hair = Math.max(1, Math.floor(scale)) / scale;
-    const grounds = makeGrounds();
+    const backgrounds = makeBackgrounds();
     const fillOver = (row: number, col: number): string => fillAt(rows.drawnCell(row, col), row, col) ?? '';
     const [after, below] = [geometry.colAfter(right), geometry.rowAfter(bottom)];
     // Along so many lines nobody looks at each.
     const few = bottom - top < MOST_LINES && right - left < MOST_LINES;
     for (const row of few ? geometry.rowsShown(top, bottom) : []) {
-      grounds.add(fillOver(row, after), at.left + at.width - hair, Y(row) - Y(top), hair, heightOf(row));
+      backgrounds.add(fillOver(row, after), at.left + at.width - hair, Y(row) - Y(top), hair, heightOf(row));
     }
     for (const col of few ? geometry.colsShown(left, right) : []) {
-      grounds.add(fillOver(below, col), at.left + X(col) - X(left), at.height - hair, widthOf(col), hair);
+      backgrounds.add(fillOver(below, col), at.left + X(col) - X(left), at.height - hair, widthOf(col), hair);
     }
     if (!few) {
-      grounds.add('', at.left + at.width - hair, 0, hair, at.height);
-      grounds.add('', at.left, at.height - hair, at.width, hair);
+      backgrounds.add('', at.left + at.width - hair, 0, hair, at.height);
+      backgrounds.add('', at.left, at.height - hair, at.width, hair);
     }
-    return grounds.all();
+    return backgrounds.all();
   }
 
   function drawMerged(pane: PaneView, strip: Strip, area: Area, height: number): void {
@@ -670,7 +670,7 @@ export function makeCells(state: GridState, tools: CellTools) {
     const w = Number.parseFloat(pane.node.style.width) || Number.POSITIVE_INFINITY;
     const h = Number.parseFloat(pane.node.style.height) || Number.POSITIVE_INFINITY;
     const end = name === 'main' ? Number.POSITIVE_INFINITY : null;
-    fill(pane.objects, tools.heldBoxes({ name, ox, oy, width: end ?? w, height: end ?? h }));
+    fill(pane.objects, tools.thingBoxes({ name, ox, oy, width: end ?? w, height: end ?? h }));
     const pages = state.pages === null ? [] : [tools.pagesLayer(ox, oy, w, h)];
     // Things lie over all that belongs to the cells, the frame of those chosen among it.
     const ofCells = [...pages, tools.selectionBox(ox, oy, w, h)];

@@ -130,15 +130,15 @@ export function edgesOf(given: EdgeRow): readonly Edge[] {
 
 const MOST_KEPT = 50_000;
 let uprights = new Map<number, Map<number, string>>();
-let kept = 0;
+let written = 0;
 /**
  * A line down a whole row, a few pixels wide. Rows of one height have the same ones, thousands at a small zoom: each is
  * written once.
  */
 export function upright(x: number, width: number, height: number): string {
-  if (kept > MOST_KEPT) {
+  if (written > MOST_KEPT) {
     uprights = new Map();
-    kept = 0;
+    written = 0;
   }
   let known = uprights.get(height);
   if (known === undefined) uprights.set(height, (known = new Map()));
@@ -146,7 +146,7 @@ export function upright(x: number, width: number, height: number): string {
   let path = known.get(key);
   if (path === undefined) {
     known.set(key, (path = `M${x} 0h${width}v${height}h${-width}z`));
-    kept++;
+    written++;
   }
   return path;
 }

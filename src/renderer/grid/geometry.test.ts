@@ -20,7 +20,7 @@ test('the sheet is drawn past its cells, its objects, its saved place and the wi
     ['used cells', [], {}, 50, 18],
     ['a wide window', [], { width: 1280 }, 50, 23],
     ['a saved place', [{ scrolled: { first: { row: 5000, col: 1 }, main: null } }], {}, 5032, 18],
-    ['an object', [{ maxRow: 1 }, { held: [picture] }], {}, 49, 18],
+    ['an object', [{ maxRow: 1 }, { things: [picture] }], {}, 49, 18],
     ['the last row', [{ maxRow: MAX_ROW }], {}, MAX_ROW, 18],
   ];
   for (const [name, view, window, rows, cols] of cases) {

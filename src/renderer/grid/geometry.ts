@@ -155,7 +155,7 @@ export function makeGeometry(state: GridState, screen: Screen) {
 
     let objRow = 0;
     let objCol = 0;
-    for (const object of view.held ?? []) {
+    for (const object of view.things ?? []) {
       const [row, col] = reachOf(object, view);
       objRow = Math.max(objRow, row);
       objCol = Math.max(objCol, col);

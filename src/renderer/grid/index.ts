@@ -18,7 +18,7 @@ import { keepPoint } from './keptpoint.ts';
 import { listenToKeys, makeKeys } from './keys.ts';
 import { listenToEdges } from './lineedges.ts';
 import { listenToMouse } from './mouse.ts';
-import { makeOverlay } from './overlay.ts';
+import { makeOverCells } from './overcells.ts';
 import { makeParting } from './parting.ts';
 import { makePrintedPage } from './printedpage.ts';
 import { blockRef, makeSelection, rangeRef } from './selection.ts';
@@ -63,7 +63,7 @@ export function create(host: HTMLElement, options: GridOptions = {}): Grid {
     letThingGo: () => things.chooseThing(null),
   });
   const { range } = selecting;
-  const overlay = makeOverlay(state, { geometry, options, range, activeArea: selecting.activeArea });
+  const overCells = makeOverCells(state, { geometry, options, range, activeArea: selecting.activeArea });
   const boxes = makeBoxes(state, { geometry, rows });
   const texts = makeTextBoxes(state, { geometry, rows, text });
   const arrows = makeTraces(state, geometry);
@@ -74,9 +74,9 @@ export function create(host: HTMLElement, options: GridOptions = {}): Grid {
     boxes,
     texts,
     arrows,
-    heldBoxes: things.heldBoxes,
+    thingBoxes: things.heldBoxes,
     drawBackdrop: makeBackdrop(state, { geometry, rows, schedule }),
-    ...overlay,
+    ...overCells,
   });
   const heads = makeHeads(state, elements, geometry, range);
   const hits = makeHits(state, elements, geometry);
@@ -139,7 +139,7 @@ export function create(host: HTMLElement, options: GridOptions = {}): Grid {
     state.rows = new Map();
     state.pending = new Map();
     takeCarried(view);
-    state.held = [];
+    state.things = [];
     things.takeThings(view);
     state.thingLoader = ofMany ?? null;
     endDrag();
@@ -206,7 +206,7 @@ export function create(host: HTMLElement, options: GridOptions = {}): Grid {
     const before = state.view;
     state.view = view;
     takeCarried(view);
-    const held = view.held ?? [];
+    const held = view.things ?? [];
     if (!sameThings(view, before)) {
       things.freshCharts();
       things.forgetGone(held);
@@ -464,17 +464,18 @@ export function create(host: HTMLElement, options: GridOptions = {}): Grid {
       return visible;
     },
     chosenThing() {
-      const object = state.held.find(({ id }) => state.thing !== null && id === state.thing.id);
-      return object ? { id: state.thing!.id, name: object.name, kind: object.kind } : null;
+      const object = state.things.find(({ id }) => state.thing !== null && id === state.thing.id);
+      if (object === undefined) return null;
+      return { id: state.thing!.id, name: object.name, kind: object.kind, slices: object.group?.slices === true };
     },
     chooseThing(id) {
-      const object = state.held.find(one => one.id === id);
+      const object = state.things.find(one => one.id === id);
       if (object === undefined || typeof object.id !== 'number') things.chooseThing(null);
       else showThing(object);
     },
     chooseThingNamed(name) {
       const wanted = name.toLowerCase();
-      const object = state.held.find(one => !one.hidden && one.name?.toLowerCase() === wanted);
+      const object = state.things.find(one => !one.hidden && one.name?.toLowerCase() === wanted);
       if (typeof object?.id !== 'number') return false;
       showThing(object);
       return true;
@@ -520,6 +521,7 @@ export function create(host: HTMLElement, options: GridOptions = {}): Grid {
     chooseWhole: selecting.chooseWhole,
     chooseAll: selecting.chooseAll,
     chooseRegion: selecting.chooseRegion,
+    nextCorner: selecting.nextCorner,
     showCopied(area) {
       state.copied = area && { top: area.top, left: area.left, bottom: area.bottom, right: area.right };
       schedule();

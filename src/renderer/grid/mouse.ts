@@ -31,7 +31,7 @@ const LEAST = 8;
 const TREMBLE = 3;
 
 /** A press held for so many milliseconds chooses a cell that has a link, and does not follow it. */
-const HELD = 500;
+const LONG_PRESS = 500;
 
 /** Where a drag has taken a thing: moved as a whole, or the edges of the handle held. */
 export function draggedBox(box: Box, handle: ThingHandle | null, dx: number, dy: number): Box {
@@ -46,7 +46,7 @@ export function draggedBox(box: Box, handle: ThingHandle | null, dx: number, dy:
   return { left, top, width: right - left, height: bottom - top };
 }
 
-/** The same by a corner, the thing as wide for its height as before. */
+/** Where a drag by a corner has taken a thing that stays as wide for its height as before. */
 export function scaledBox(box: Box, handle: ThingHandle, dx: number, dy: number): Box {
   const { left, top, width, height } = box;
   const [toLeft, toTop] = [handle.includes('w'), handle.includes('n')];
@@ -94,7 +94,7 @@ export function listenToMouse(state: GridState, tools: MouseTools): void {
 
   function pressThing(event: MouseEvent): boolean {
     const under = thingUnder(event);
-    const object = under && state.held[under.n];
+    const object = under && state.things[under.n];
     if (!object || typeof object.id !== 'number') return false;
     event.preventDefault();
     takeFocus();
@@ -117,6 +117,22 @@ export function listenToMouse(state: GridState, tools: MouseTools): void {
     return true;
   }
 
+  const controlUnder = (event: MouseEvent): HTMLElement | null =>
+    (event.target as Element).closest<HTMLElement>('[data-control]');
+
+  function pressControl(event: MouseEvent): boolean {
+    const node = controlUnder(event);
+    if (node === null || !options.onControl) return false;
+    event.preventDefault();
+    takeFocus();
+    const box = node.getBoundingClientRect();
+    const points = (length: number): number => (length / geometry.scaled(1)) * 0.75;
+    const [x, y] = [event.clientX - box.left, event.clientY - box.top].map(points) as [number, number];
+    const place = { x, y, w: points(box.width), h: points(box.height) };
+    options.onControl({ n: Number(node.dataset['control']), place, box });
+    return true;
+  }
+
   /** In a split window, the part pressed in. */
   function notePart(event: MouseEvent): void {
     if (state.split === null) return;
@@ -133,11 +149,11 @@ export function listenToMouse(state: GridState, tools: MouseTools): void {
 
   function pointed(phase: 'down' | 'drag', spot: GridSpot, event?: MouseEvent): boolean {
     if (!options.onPoint || spot.on === 'corner') return false;
-    const held = event?.ctrlKey ? 'ctrl' : event?.shiftKey ? 'shift' : undefined;
-    if (spot.on !== 'cell') return options.onPoint({ phase, ...spot, held });
+    const withKey = event?.ctrlKey ? 'ctrl' : event?.shiftKey ? 'shift' : undefined;
+    if (spot.on !== 'cell') return options.onPoint({ phase, ...spot, withKey });
     const merged = phase === 'down' ? state.mergeAt(spot.row, spot.col) : null;
     const [row, col] = merged ? [merged.top, merged.left] : [spot.row, spot.col];
-    return options.onPoint({ phase, on: 'cell', row, col, held });
+    return options.onPoint({ phase, on: 'cell', row, col, withKey });
   }
 
   function pressHeading(spot: GridSpot, shift: boolean): void {
@@ -169,6 +185,7 @@ export function listenToMouse(state: GridState, tools: MouseTools): void {
     if (spot.on === 'cell' && onScrollbar(event)) return;
     if (pressThing(event)) return;
     things.chooseThing(null);
+    if (pressControl(event)) return;
     if (options.onFill && (event.target as Element).closest('.g-fill-handle')) {
       event.preventDefault();
       takeFocus();
@@ -198,11 +215,11 @@ export function listenToMouse(state: GridState, tools: MouseTools): void {
       const block = selecting.range();
       state.dragging = 'move';
       // The outer half of the outline lies over the cells beside the block.
-      const held = {
+      const grip = {
         row: Math.max(block.top, Math.min(block.bottom, spot.row)),
         col: Math.max(block.left, Math.min(block.right, spot.col)),
       };
-      state.moveFrom = { block, held, x: event.clientX, y: event.clientY };
+      state.moveFrom = { block, grip, x: event.clientX, y: event.clientY };
       state.moveTo = block;
       return;
     }
@@ -302,8 +319,8 @@ export function listenToMouse(state: GridState, tools: MouseTools): void {
       state.fillTo = to;
       schedule();
     } else if (state.moveFrom !== null) {
-      const { block, held } = state.moveFrom;
-      const to = movedBy(block, row - held.row, col - held.col);
+      const { block, grip } = state.moveFrom;
+      const to = movedBy(block, row - grip.row, col - grip.col);
       if (state.moveTo !== null && sameArea(to, state.moveTo)) return;
       state.moveTo = to;
       schedule();
@@ -367,13 +384,20 @@ export function listenToMouse(state: GridState, tools: MouseTools): void {
     if (state.view === null) return;
     if (
       dragging === 'cells' &&
-      event.timeStamp - follows < HELD &&
+      event.timeStamp - follows < LONG_PRESS &&
       sameArea(selecting.range(), selecting.activeArea())
     ) {
       if (options.onLink?.()) followed = event.timeStamp;
     }
     if (dragging === 'thing' || dragging === 'move' || dragging === 'fill') schedule();
-    if (dragging === 'thing' && thingDrag !== null) placeThing(thingDrag);
+    if (dragging === 'thing' && thingDrag !== null) {
+      const link = thingDrag.handle === null && !event.ctrlKey ? state.things[thingDrag.n]?.link : undefined;
+      if (link === undefined || thingDrag.moved) placeThing(thingDrag);
+      else {
+        followed = event.timeStamp;
+        options.onThing?.({ how: 'follow', id: thingDrag.id, link });
+      }
+    }
     if (dragging === 'move' && moveFrom !== null && moveTo !== null && !sameArea(moveFrom.block, moveTo)) {
       const how = event.shiftKey ? 'between' : event.ctrlKey ? 'copy' : 'move';
       options.onMove?.({ from: moveFrom.block, to: moveTo, how });
@@ -416,7 +440,7 @@ export function listenToMouse(state: GridState, tools: MouseTools): void {
     const spot = hits.spotAt(event.clientX, event.clientY);
     if (spot === null || spot.on === 'corner') return;
     event.preventDefault();
-    const thing = state.held[thingUnder(event)?.n ?? -1]?.id;
+    const thing = state.things[thingUnder(event)?.n ?? -1]?.id;
     if (typeof thing === 'number') {
       takeFocus();
       things.chooseThing(thing);
@@ -452,10 +476,10 @@ export function listenToMouse(state: GridState, tools: MouseTools): void {
   }
 
   function doublePress(event: MouseEvent): void {
-    if (state.view === null || event.button !== 0 || event.timeStamp - followed < HELD) return;
+    if (state.view === null || event.button !== 0 || event.timeStamp - followed < LONG_PRESS) return;
     const under = thingUnder(event);
     if (under !== null) {
-      const id = state.held[under.n]?.id;
+      const id = state.things[under.n]?.id;
       if (typeof id === 'number') {
         options.onThing?.({ how: 'open', id });
         return;
@@ -463,8 +487,8 @@ export function listenToMouse(state: GridState, tools: MouseTools): void {
     }
     const spot = hits.spotAt(event.clientX, event.clientY);
     if (spot?.on !== 'cell' || onScrollbar(event)) return;
-    // Two quick presses on a tick box or the fill handle are theirs.
-    if ((event.target as Element).closest('.g-fill-handle')) return;
+    // Two quick presses on a tick box, a control or the fill handle are theirs.
+    if ((event.target as Element).closest('.g-fill-handle') || controlUnder(event) !== null) return;
     if (options.onTick && onTickBox(spot.row, spot.col, event)) return;
     options.onEdit?.({ kind: 'edit' });
   }

@@ -52,7 +52,7 @@ export const scaledShadow = (shadow: Shadow, z: (length: number) => number): Sha
 const cssShadow = ({ x, y, blur, over = 0, colour }: Shadow): string =>
   [...[x, y, blur + over].map(px), colour].join(' ');
 
-/** The same as a filter, which counts the blur by half. */
+/** A shadow as a filter has it, which counts the blur by half. */
 export const dropShadow = (shadow: Shadow): string =>
   `drop-shadow(${cssShadow({ ...shadow, blur: shadow.blur / 2, over: (shadow.over ?? 0) / 2 })})`;
 

@@ -12,7 +12,7 @@ import { pageWindow } from './window.ts';
 
 type Case = CasesView['cases'][number];
 
-type Held = {
+type Form = {
   readonly on: Chosen;
   readonly view: CasesView;
   /** What the chosen cells held when the window was first opened: a new case begins with it, whatever was shown since. */
@@ -26,7 +26,7 @@ let list: RowList<Case>;
 const FIGURES = '; ';
 
 const refsOf = ({ cells }: Case, between: string): string => cells.map(({ ref }) => ref).join(between);
-const pickedIn = ({ view, name }: Held): Case | undefined => view.cases.find(one => one.name === name);
+const pickedIn = ({ view, name }: Form): Case | undefined => view.cases.find(one => one.name === name);
 
 /** As Excel signs a case: "Created by Ada on 14/03/2026". */
 const signed = (did: 'Created' | 'Modified', { user, today }: CasesView): string =>
@@ -34,7 +34,7 @@ const signed = (did: 'Created' | 'Modified', { user, today }: CasesView): string
 
 const noteBox = (): HTMLTextAreaElement => $<HTMLTextAreaElement>('cases-note');
 
-const cases = pageWindow<Held>({
+const cases = pageWindow<Form>({
   id: 'cases',
   heading: ['cases-head', 'Saved cases'],
   about: 'sheet',
@@ -73,9 +73,9 @@ const cases = pageWindow<Held>({
       main: press('Save the case', 'cases-keep'),
     };
   },
-  draw: held => {
-    const { view, from } = held;
-    const picked = pickedIn(held);
+  draw: form => {
+    const { view, from } = form;
+    const picked = pickedIn(form);
     $('cases-none').hidden = view.cases.length > 0;
     list.element.hidden = view.cases.length === 0;
     list.show(view.cases, picked ? view.cases.indexOf(picked) : -1);
@@ -92,22 +92,22 @@ const cases = pageWindow<Held>({
 
 /** Opens the window on the chosen cells; over itself, it keeps what they held at first. */
 async function open(name: string | null = null): Promise<boolean> {
-  const held = cases.held();
+  const form = cases.form();
   const found = await readCells(async ({ book, sheet, block }) => {
-    const view = await qor.cases(book, sheet, held ? '' : block.ref);
+    const view = await qor.cases(book, sheet, form ? '' : block.ref);
     return view?.ok ? { ok: true as const, view } : view;
   });
   // Closed meanwhile, it stays closed.
-  if (found === null || cases.held() !== held) return false;
+  if (found === null || cases.form() !== form) return false;
   const { chosen: on, view } = found;
-  cases.open({ on, view, from: held ? held.from : view.chosen, name }, view.why);
+  cases.open({ on, view, from: form ? form.from : view.chosen, name }, view.why);
   return true;
 }
 
 function pick(name: string | null): void {
-  const held = cases.held();
-  if (held === null) return;
-  held.name = name;
+  const form = cases.form();
+  if (form === null) return;
+  form.name = name;
   cases.say(null);
   cases.redraw();
 }
@@ -116,48 +116,48 @@ function pick(name: string | null): void {
 const MOST_LETTERS = 255;
 
 /** A note that was left as it was gets Excel's line of who changed the case, while there is room for it. */
-function noteFor(held: Held): string {
+function noteFor(form: Form): string {
   const { value } = noteBox();
-  const picked = pickedIn(held);
-  const line = signed('Modified', held.view);
+  const picked = pickedIn(form);
+  const line = signed('Modified', form.view);
   if (!picked || line === '' || value !== picked.comment.replaceAll('\r\n', '\n')) return value;
   const signedNow = `${picked.comment}\n${line}`;
   return signedNow.length > MOST_LETTERS ? picked.comment : signedNow;
 }
 
 async function keep(): Promise<void> {
-  const held = cases.held();
-  if (held === null) return;
+  const form = cases.form();
+  if (form === null) return;
   const value = (id: 'cases-name' | 'cases-cells' | 'cases-figures'): string => $<HTMLInputElement>(id).value;
-  const { book, sheet } = held.on;
+  const { book, sheet } = form.on;
   const name = value('cases-name');
   const wanted = {
-    was: held.name,
+    was: form.name,
     name,
     cells: value('cases-cells'),
     figures: value('cases-figures')
       .split(';')
       .map(figure => figure.trim()),
-    comment: noteFor(held),
+    comment: noteFor(form),
   };
   if (!(await cases.change(() => qor.keepCase(book, sheet, wanted)))) return;
   if (await open(name.trim())) cases.say(`${name.trim()} kept.`);
 }
 
 async function remove(): Promise<void> {
-  const held = cases.held();
-  const picked = held && pickedIn(held);
-  if (!held || !picked) return;
-  const { book, sheet } = held.on;
+  const form = cases.form();
+  const picked = form && pickedIn(form);
+  if (!form || !picked) return;
+  const { book, sheet } = form.on;
   if (!(await cases.change(() => qor.removeCase(book, sheet, picked.name)))) return;
   if (await open()) cases.say(`${picked.name} taken away.`);
 }
 
 async function show(): Promise<void> {
-  const held = cases.held();
-  const picked = held && pickedIn(held);
-  if (!held || !picked) return;
-  const { book, sheet } = held.on;
+  const form = cases.form();
+  const picked = form && pickedIn(form);
+  if (!form || !picked) return;
+  const { book, sheet } = form.on;
   if (!(await cases.change(() => qor.showCase(book, sheet, picked.name)))) return;
   if (await open(picked.name)) cases.say(`${picked.name} shown: its figures are in their cells.`);
 }

@@ -140,7 +140,7 @@ export function charOfCode(text: string): string | null {
   return isControl || isNone || isHalf || code > 0x10ffff ? null : String.fromCodePoint(code);
 }
 
-type Held = {
+type Form = {
   readonly cell: string;
   /** Where the character goes in what is being typed; null while nothing is. */
   readonly typed: { readonly box: HTMLTextAreaElement; readonly start: number; readonly end: number } | null;
@@ -165,7 +165,7 @@ function groupRow([name, characters]: Group): HTMLElement {
   return row;
 }
 
-const chars = pageWindow<Held>({
+const chars = pageWindow<Form>({
   id: 'chars',
   heading: ['chars-head', 'Character'],
   about: 'sheet',
@@ -203,13 +203,13 @@ async function open(): Promise<void> {
 }
 
 async function put(char: string): Promise<void> {
-  const held = chars.held();
-  if (held === null || char === '') return;
+  const form = chars.form();
+  if (form === null || char === '') return;
   chars.close();
   if (state.editing === null) await editRequested({ kind: 'edit' });
   if (state.editing === null) return;
   const box = typingBox();
-  const { start, end } = held.typed?.box === box ? held.typed : { start: box.value.length, end: box.value.length };
+  const { start, end } = form.typed?.box === box ? form.typed : { start: box.value.length, end: box.value.length };
   typeInto(box, char, start, end);
 }
 

@@ -13,7 +13,7 @@ import { type RowList, rowList } from './list.ts';
 import { press, words } from './parts.ts';
 import { pageWindow } from './window.ts';
 
-type Held = { readonly sheet: number; readonly list: readonly ErrorCheck[] };
+type Form = { readonly sheet: number; readonly list: readonly ErrorCheck[] };
 
 let list: RowList<ErrorCheck>;
 
@@ -24,7 +24,7 @@ function saidOf(count: number): string {
   return `${plural(count, 'cell')} on this sheet Excel would mark with its green triangle. Choose one to go to it.`;
 }
 
-const checks = pageWindow<Held>({
+const checks = pageWindow<Form>({
   id: 'checks',
   heading: ['checks-head', 'Error checks'],
   about: 'sheet',
@@ -51,10 +51,10 @@ const checks = pageWindow<Held>({
     };
   },
   first: () => $('checks-list').querySelector('button'),
-  draw: held => {
-    $('checks-said').textContent = saidOf(held.list.length);
-    list.element.hidden = held.list.length === 0;
-    list.show(held.list);
+  draw: form => {
+    $('checks-said').textContent = saidOf(form.list.length);
+    list.element.hidden = form.list.length === 0;
+    list.show(form.list);
   },
   closed: () => list.show([]),
 });
@@ -77,10 +77,10 @@ export const checksFeature: Feature = {
   actions: {
     'checks-open': open,
     'checks-go': ({ row, col }) => {
-      const held = checks.held();
-      if (held === null) return undefined;
+      const form = checks.form();
+      if (form === null) return undefined;
       checks.close();
-      return goTo(held.sheet, Number(row), Number(col));
+      return goTo(form.sheet, Number(row), Number(col));
     },
     'checks-close': checks.close,
   },

@@ -9,7 +9,7 @@ import type { Feature } from '../app/types.ts';
 import { field, press, room } from './parts.ts';
 import { pageWindow } from './window.ts';
 
-type Held = { readonly book: BookId; readonly view: DetailsView };
+type Form = { readonly book: BookId; readonly view: DetailsView };
 
 const boxId = (key: string): ElementId => `details-${key}` as ElementId;
 
@@ -24,7 +24,7 @@ function dateWords(stamp: string | null | undefined): string | null {
     : date.toLocaleString(undefined, { dateStyle: 'long', timeStyle: 'short' });
 }
 
-const details = pageWindow<Held>({
+const details = pageWindow<Form>({
   id: 'details',
   heading: ['details-head', 'Details'],
   about: 'workbook',
@@ -66,10 +66,10 @@ async function open(): Promise<void> {
 }
 
 async function apply(): Promise<void> {
-  const held = details.held();
-  if (held === null) return;
+  const form = details.form();
+  if (form === null) return;
   const changes = boxes.flatMap(([key, { value }, was]) => (value === was ? [] : [[key, value] as const]));
-  const asked = (): ReturnType<typeof qor.setDetails> => qor.setDetails(held.book, Object.fromEntries(changes));
+  const asked = (): ReturnType<typeof qor.setDetails> => qor.setDetails(form.book, Object.fromEntries(changes));
   if (changes.length > 0 && !(await details.change(asked, 'Those details could not be set.'))) return;
   details.close();
 }

@@ -16,12 +16,12 @@ export function focusOn(control: HTMLElement | null | undefined): void {
 
 /** The Tab key's stops. What the arrow keys walk is one of them: its chosen control, or the one the keyboard is on. */
 function stopsOf(part: HTMLElement): HTMLElement[] {
-  const held = document.activeElement;
+  const form = document.activeElement;
   const stops = new Map<Element, HTMLElement>();
   for (const control of part.querySelectorAll<HTMLElement>(CONTROLS)) {
     const walked = control.closest('[data-walked]') ?? control;
     const isChosen =
-      control === held || (control.matches('[aria-selected="true"], [aria-pressed="true"]') && !walked.contains(held));
+      control === form || (control.matches('[aria-selected="true"], [aria-pressed="true"]') && !walked.contains(form));
     if ((!stops.has(walked) || isChosen) && isThere(control)) stops.set(walked, control);
   }
   return [...stops.values()];
@@ -44,18 +44,18 @@ const isAlike = (a: HTMLElement, b: HTMLElement): boolean => {
  * its place; answers whether there is such a control.
  */
 export function keepingKeyboard(part: HTMLElement, draw: () => void): boolean {
-  const held = document.activeElement as HTMLElement;
-  if (!part.contains(held)) {
+  const form = document.activeElement as HTMLElement;
+  if (!part.contains(form)) {
     draw();
     return true;
   }
-  const caret = held instanceof HTMLInputElement || held instanceof HTMLTextAreaElement ? held : null;
+  const caret = form instanceof HTMLInputElement || form instanceof HTMLTextAreaElement ? form : null;
   const [from, to] = [caret?.selectionStart ?? null, caret?.selectionEnd ?? null];
   draw();
   if (document.activeElement !== document.body) return true;
-  const like = held.id
-    ? document.getElementById(held.id)
-    : [...part.querySelectorAll<HTMLElement>('[data-action]')].find(one => isAlike(one, held));
+  const like = form.id
+    ? document.getElementById(form.id)
+    : [...part.querySelectorAll<HTMLElement>('[data-action]')].find(one => isAlike(one, form));
   like?.focus();
   if (from !== null && (like instanceof HTMLInputElement || like instanceof HTMLTextAreaElement)) {
     like.setSelectionRange(from, to);
@@ -68,11 +68,11 @@ export function keepingKeyboard(part: HTMLElement, draw: () => void): boolean {
  * that took the place; `otherwise` has it where no row is left.
  */
 export function keepingRow(list: HTMLElement, draw: () => void, otherwise: HTMLElement): void {
-  const held = document.activeElement as HTMLElement;
-  const at = [...list.children].findIndex(row => row.contains(held));
+  const form = document.activeElement as HTMLElement;
+  const at = [...list.children].findIndex(row => row.contains(form));
   draw();
   if (at < 0 || list.contains(document.activeElement)) return;
-  const { action, handle, id } = held.dataset;
+  const { action, handle, id } = form.dataset;
   const alike = [...list.children].map(row => row.querySelector<HTMLElement>(`[data-action="${action}"]`));
   const isNamed = handle !== undefined || id !== undefined;
   const same = alike.find(one => isNamed && one?.dataset['handle'] === handle && one?.dataset['id'] === id);

@@ -8,7 +8,7 @@ import type { Feature } from '../app/types.ts';
 import { field, press, words } from './parts.ts';
 import { pageWindow } from './window.ts';
 
-type Held = {
+type Form = {
   readonly chosen: Chosen;
   readonly view: LinkView;
   /** The cells that any change goes to: all those of a link that the chosen cell is part of. */
@@ -18,7 +18,7 @@ type Held = {
 const HELP =
   'An address is like https://example.com or mailto:someone@example.com. A place is a sheet and a cell, like Sheet2!B5, or one of the workbook’s names.';
 
-const linker = pageWindow<Held>({
+const linker = pageWindow<Form>({
   id: 'linker',
   heading: ['linker-head', 'Link'],
   about: 'sheet',
@@ -70,8 +70,8 @@ function fullAddress(typed: string): string {
 }
 
 async function keep(): Promise<void> {
-  const held = linker.held();
-  if (held === null) return;
+  const form = linker.form();
+  if (form === null) return;
   const value = (part: 'address' | 'place' | 'words' | 'tip'): string => $<HTMLInputElement>(`linker-${part}`).value;
   const wanted = {
     address: fullAddress(value('address').trim()),
@@ -79,15 +79,15 @@ async function keep(): Promise<void> {
     words: value('words'),
     tip: value('tip'),
   };
-  const { book, sheet } = held.chosen;
-  if (await linker.change(() => qor.link(book, sheet, held.ref, wanted))) linker.close();
+  const { book, sheet } = form.chosen;
+  if (await linker.change(() => qor.link(book, sheet, form.ref, wanted))) linker.close();
 }
 
 async function remove(): Promise<void> {
-  const held = linker.held();
-  if (held === null) return;
-  const { book, sheet } = held.chosen;
-  if (await linker.change(() => qor.unlink(book, sheet, held.chosen.block.ref))) linker.close();
+  const form = linker.form();
+  if (form === null) return;
+  const { book, sheet } = form.chosen;
+  if (await linker.change(() => qor.unlink(book, sheet, form.chosen.block.ref))) linker.close();
 }
 
 export const linkFeature: Feature = {

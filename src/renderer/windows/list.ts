@@ -44,7 +44,7 @@ export function rowList<Row>(id: ElementId, label: string, { draw, words, follow
 
   /** What of a row has the keyboard. */
   const controlOf = (row: HTMLElement): HTMLElement => row.querySelector('input') ?? row;
-  const held = (): number => [...made].find(([, row]) => row.contains(document.activeElement))?.[0] ?? -1;
+  const form = (): number => [...made].find(([, row]) => row.contains(document.activeElement))?.[0] ?? -1;
 
   function rowAt(at: number): HTMLElement {
     const known = made.get(at);
@@ -70,7 +70,7 @@ export function rowList<Row>(id: ElementId, label: string, { draw, words, follow
     const inSight = Math.ceil(element.clientHeight / ROW);
     const last = whole ? rows.length : Math.min(rows.length, first + inSight + 2 * BEYOND);
     // The row with the keyboard stays, wherever the list was scrolled to.
-    const kept = held();
+    const kept = form();
     for (const [at, row] of made) {
       if ((at >= first && at < last) || at === kept) continue;
       row.remove();
@@ -98,7 +98,7 @@ export function rowList<Row>(id: ElementId, label: string, { draw, words, follow
   }
 
   function show(next: readonly Row[], now = -1): void {
-    const at = held();
+    const at = form();
     const moved = now !== chosen;
     rows = next;
     chosen = now;
@@ -124,7 +124,7 @@ export function rowList<Row>(id: ElementId, label: string, { draw, words, follow
   }).observe(element);
 
   element.addEventListener('keydown', event => {
-    const at = held();
+    const at = form();
     if (at < 0 || event.ctrlKey || event.altKey) return;
     const page = Math.max(1, Math.floor(element.clientHeight / ROW) - 1);
     const steps = {

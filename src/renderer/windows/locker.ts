@@ -35,7 +35,7 @@ const ALLOW_WORDS: readonly (readonly [key: string, words: string])[] = [
 
 type Which = 'sheet' | 'book';
 
-type Held = {
+type Form = {
   readonly chosen: OnSheet;
   readonly which: Which;
   /** The lock is on, and the window takes it off. */
@@ -59,7 +59,7 @@ function emptied(): void {
   for (const box of boxes()) box.value = '';
 }
 
-const locker = pageWindow<Held>({
+const locker = pageWindow<Form>({
   id: 'locker',
   heading: ['locker-head', 'Lock'],
   about: 'sheet',
@@ -87,10 +87,10 @@ const locker = pageWindow<Held>({
       main: press('Lock it', 'locker-keep'),
     };
   },
-  draw: held => {
-    const { which, unlocking, password, allow, select } = held;
+  draw: form => {
+    const { which, unlocking, password, allow, select } = form;
     $('locker-head').textContent = `${unlocking ? 'Unlock' : 'Lock'} ${which === 'sheet' ? 'sheet' : 'the tabs'}`;
-    $('locker-what').textContent = whatWords(held);
+    $('locker-what').textContent = whatWords(form);
     emptied();
     $('locker-password-label').textContent = unlocking ? 'Its password' : 'Password (if you like)';
     for (const id of ['locker-password-label', 'locker-password'] as const) $(id).hidden = unlocking && !password;
@@ -111,7 +111,7 @@ const locker = pageWindow<Held>({
   closed: emptied,
 });
 
-function whatWords({ which, unlocking, password, chosen }: Held): string {
+function whatWords({ which, unlocking, password, chosen }: Form): string {
   const name = state.book?.sheets[chosen.sheet]?.name;
   const sheet = name === undefined ? 'this sheet' : `"${name}"`;
   const how = password ? ' with a password' : '';
@@ -135,27 +135,27 @@ const openLocker = (which: Which) => async (): Promise<void> => {
 };
 
 async function keepLock(): Promise<void> {
-  const held = locker.held();
-  if (held === null) return;
+  const form = locker.form();
+  if (form === null) return;
   const [password, again] = boxes().map(box => box.value) as [string, string];
-  if (!held.unlocking && password !== again)
+  if (!form.unlocking && password !== again)
     return locker.refuse('The two passwords are not the same.', 'locker-again');
   const ticked = [...$('locker-allow').querySelectorAll<HTMLInputElement>(':checked')].map(box => box.value);
-  const select = $<HTMLSelectElement>('locker-select').value as Held['select'];
+  const select = $<HTMLSelectElement>('locker-select').value as Form['select'];
   const made = await locker.change(() => {
     emptied();
     // Guessing is slow on purpose, and the file says how slow.
-    if (password !== '') locker.say(held.unlocking ? 'Checking the password…' : 'Locking…');
-    const { book, sheet } = held.chosen;
-    if (held.which === 'sheet') {
-      return held.unlocking
+    if (password !== '') locker.say(form.unlocking ? 'Checking the password…' : 'Locking…');
+    const { book, sheet } = form.chosen;
+    if (form.which === 'sheet') {
+      return form.unlocking
         ? qor.unlockSheet(book, sheet, password)
         : qor.lockSheet(book, sheet, { password, select, allow: ticked });
     }
-    return held.unlocking ? qor.unlockBook(book, sheet, password) : qor.lockBook(book, sheet, { password });
+    return form.unlocking ? qor.unlockBook(book, sheet, password) : qor.lockBook(book, sheet, { password });
   });
   if (made) locker.close();
-  else if (locker.held() === held && !$('locker-password').hidden) $('locker-password').focus();
+  else if (locker.form() === form && !$('locker-password').hidden) $('locker-password').focus();
 }
 
 // ---- The buttons, and what a lock says besides ------------------------------------------------------------------------------------

@@ -111,7 +111,7 @@ const SENT = {
 type Property = keyof typeof SENT;
 type Values = { [Name in Property]?: CellFormat[Name] };
 
-type Held = {
+type Form = {
   readonly chosen: Chosen;
   /** The active cell's look when the window was opened. */
   readonly start: Readonly<Values>;
@@ -128,11 +128,11 @@ type Held = {
 // --- What stands in it ---------------------------------------------------------------------------------------------
 
 function set<Name extends Property>(name: Name, to: Values[Name]): void {
-  const held = looks.held();
-  if (held === null) return;
-  held.now[name] = to;
-  held.order.delete(name);
-  held.order.add(name);
+  const form = looks.form();
+  if (form === null) return;
+  form.now[name] = to;
+  form.order.delete(name);
+  form.order.add(name);
 }
 
 /** Hears of a box when its value stands; a text also while it is typed, as Apply may be pressed from inside it. */
@@ -162,9 +162,9 @@ function ticked(label: string, id: ElementId, name: 'bold' | 'italic' | 'underli
 
 /** A format that is chosen and a code that is typed take each other's place. */
 function setFormat(name: 'numFmt' | 'numFmtCode', to: number | string): void {
-  const held = looks.held();
-  if (held === null) return;
-  const { now, order } = held;
+  const form = looks.form();
+  if (form === null) return;
+  const { now, order } = form;
   if (name === 'numFmt') {
     set(name, Number(to));
     now.numFmtCode = '';
@@ -172,8 +172,8 @@ function setFormat(name: 'numFmt' | 'numFmtCode', to: number | string): void {
   } else {
     set(name, String(to));
     order.delete('numFmt');
-    const isOwn = now.numFmtCode === held.start.numFmtCode;
-    if (isOwn && held.start.numFmt !== undefined) now.numFmt = held.start.numFmt;
+    const isOwn = now.numFmtCode === form.start.numFmtCode;
+    if (isOwn && form.start.numFmt !== undefined) now.numFmt = form.start.numFmt;
     else delete now.numFmt;
   }
 }
@@ -229,10 +229,10 @@ function parts(): readonly HTMLElement[] {
     tabRoom(
       'lines',
       chosenFrom('Style', 'looks-line-style', value => {
-        looks.held()!.lineStyle = value;
+        looks.form()!.lineStyle = value;
       }),
       chosenFrom('Colour', 'looks-line-colour', value => {
-        looks.held()!.lineColour = value;
+        looks.form()!.lineColour = value;
       }),
       field('Put lines', sides),
       said,
@@ -251,7 +251,7 @@ function offer(id: ElementId, choices: Choices, now: string, words = now): void 
 
 const named = (values: readonly (string | number)[]): Choices => values.map(value => [String(value), String(value)]);
 
-function draw({ tab, now, lines, lineStyle, lineColour }: Held): void {
+function draw({ tab, now, lines, lineStyle, lineColour }: Form): void {
   for (const one of $('looks-tabs').children as HTMLCollectionOf<HTMLElement>) {
     one.ariaSelected = String(one.dataset['tab'] === tab);
   }
@@ -289,7 +289,7 @@ function draw({ tab, now, lines, lineStyle, lineColour }: Held): void {
   $('looks-fills').replaceChildren(noFill, ...swatches('looks-fill', fills, now.fillHex));
 }
 
-const looks = pageWindow<Held>({
+const looks = pageWindow<Form>({
   id: 'looks',
   heading: ['looks-title', 'Cell look'],
   about: 'sheet',
@@ -335,7 +335,7 @@ async function open(): Promise<void> {
 }
 
 /** What was changed, in the order it was set; the lines last, in the order they were put. */
-function changesOf({ start, now, order, lines }: Held): readonly FormatPair[] {
+function changesOf({ start, now, order, lines }: Form): readonly FormatPair[] {
   const properties = [...order].flatMap((name): FormatPair[] => {
     const to = now[name];
     return to === start[name] || to === undefined || to === null ? [] : [[SENT[name], to]];
@@ -344,26 +344,26 @@ function changesOf({ start, now, order, lines }: Held): readonly FormatPair[] {
 }
 
 async function apply(): Promise<void> {
-  const held = looks.held();
-  if (held === null) return;
-  const changes = changesOf(held);
+  const form = looks.form();
+  if (form === null) return;
+  const changes = changesOf(form);
   if (changes.length > FORMAT_PAIRS) {
     looks.refuse(
       `These are ${changes.length} changes, and at most ${FORMAT_PAIRS} go in at once. Nothing was changed: press Cancel, and put the lines in two goes.`,
     );
     return;
   }
-  const { book, sheet, block } = held.chosen;
+  const { book, sheet, block } = form.chosen;
   const asked = (): ReturnType<typeof qor.formatMany> => qor.formatMany(book, sheet, block.ref, changes);
   if (changes.length > 0 && !(await looks.change(asked, 'That look could not be set.'))) return;
   looks.close();
 }
 
 /** Changes what the window shows, while it is open. */
-const shows = (change: (held: Held, data: ActionData) => void) => (data: ActionData) => {
-  const held = looks.held();
-  if (held === null) return;
-  change(held, data);
+const shows = (change: (form: Form, data: ActionData) => void) => (data: ActionData) => {
+  const form = looks.form();
+  if (form === null) return;
+  change(form, data);
   looks.redraw();
 };
 
@@ -371,8 +371,8 @@ export const looksFeature: Feature = {
   windows: [looks],
   actions: {
     'looks-open': open,
-    'looks-tab': shows((held, { tab }) => {
-      held.tab = LOOK_TABS.find(([key]) => key === tab)?.[0] ?? held.tab;
+    'looks-tab': shows((form, { tab }) => {
+      form.tab = LOOK_TABS.find(([key]) => key === tab)?.[0] ?? form.tab;
     }),
     'looks-colour': shows((_, { hex }) => set('color', String(hex))),
     'looks-fill': shows((_, { hex }) => set('fillHex', String(hex))),

@@ -16,7 +16,7 @@ import { pageWindow } from './window.ts';
 type Line = { readonly module: string; readonly line: number };
 /** A macro by its label, or a module by its name. */
 type Pick = { readonly macro: string } | { readonly module: string };
-type Held = {
+type Form = {
   readonly book: BookId;
   readonly view: MacrosView;
   pick: Pick | null;
@@ -38,7 +38,7 @@ const MOST_LETTERS = 2000;
 /** Lines laid out together. */
 const TOGETHER = 200;
 
-const macros = pageWindow<Held>({
+const macros = pageWindow<Form>({
   id: 'macros',
   heading: ['macros-head', 'Its macros'],
   about: 'workbook',
@@ -62,10 +62,10 @@ const macros = pageWindow<Held>({
     both.append(list, code);
     return { body: [both], close: press('Close', 'macros-close'), main: press('Run', 'macros-run') };
   },
-  draw: held => {
-    drawRun(held);
+  draw: form => {
+    drawRun(form);
     for (const row of $('macros-list').querySelectorAll<HTMLElement>('.cv-macros-row')) {
-      row.ariaSelected = String(isPicked(held, row));
+      row.ariaSelected = String(isPicked(form, row));
     }
   },
   closed: () => {
@@ -76,7 +76,7 @@ const macros = pageWindow<Held>({
 
 // ---- The list ---------------------------------------------------------------------------------------------------------
 
-const isPicked = ({ pick }: Held, { dataset }: HTMLElement): boolean =>
+const isPicked = ({ pick }: Form, { dataset }: HTMLElement): boolean =>
   pick !== null && ('macro' in pick ? dataset['macro'] === pick.macro : dataset['module'] === pick.module);
 
 function group(label: string, rows: readonly HTMLElement[]): readonly HTMLElement[] {
@@ -111,13 +111,13 @@ function drawList({ macros: all, modules }: MacrosView): void {
 
 // ---- The code ---------------------------------------------------------------------------------------------------------
 
-const pickedMacro = ({ view, pick }: Held) =>
+const pickedMacro = ({ view, pick }: Form) =>
   pick !== null && 'macro' in pick ? view.macros.find(({ label }) => label === pick.macro) : undefined;
 
 /** Shows the chosen module, the macro's own lines marked, with the line in sight that matters. */
-function drawCode(held: Held): void {
-  const { view, pick, stopped } = held;
-  const macro = pickedMacro(held);
+function drawCode(form: Form): void {
+  const { view, pick, stopped } = form;
+  const macro = pickedMacro(form);
   const name = stopped?.module ?? macro?.module ?? (pick !== null && 'module' in pick ? pick.module : null);
   const code = view.modules.find(module => module.name === name)?.code ?? null;
   const room = $('macros-code');
@@ -165,22 +165,22 @@ function drawCode(held: Held): void {
   if (top !== undefined) room.scrollTop = top - room.getBoundingClientRect().top - above;
 }
 
-function drawRun(held: Held): void {
+function drawRun(form: Form): void {
   const run = $<HTMLButtonElement>('macros-run');
-  const macro = pickedMacro(held);
-  run.hidden = macro === undefined || held.view.locked || state.book?.readOnly === true;
+  const macro = pickedMacro(form);
+  run.hidden = macro === undefined || form.view.locked || state.book?.readOnly === true;
   run.textContent = macro === undefined ? 'Run' : `Run ${macro.label}`;
-  run.disabled = held.runs;
+  run.disabled = form.runs;
 }
 
 function pick(which: Pick): void {
-  const held = macros.held();
-  if (held === null || held.runs) return;
-  held.pick = which;
-  held.stopped = null;
+  const form = macros.form();
+  if (form === null || form.runs) return;
+  form.pick = which;
+  form.stopped = null;
   macros.say(null);
   macros.redraw();
-  drawCode(held);
+  drawCode(form);
 }
 
 // ---- Opening ------------------------------------------------------------------------------------------------------------
@@ -189,60 +189,66 @@ const NOTHING: MacrosView = { ok: true, none: true, locked: false, macros: [], m
 const LOCKED =
   'Its code is locked with a password, so it is not shown here — Excel asks for the password first. Its macros are listed.';
 
-async function open(): Promise<void> {
+/** With a button's macro, that one is picked. */
+async function open({ macro: wanted }: { readonly macro?: string }): Promise<void> {
   let why: string | null = null;
-  const found = await readBook(async book => {
-    const answer = await qor.macros(book);
-    if (answer.ok) return answer;
+  const answer = await readBook(async book => {
+    const macros = await qor.macros(book);
+    if (macros.ok) return macros;
     // The window opens all the same, to say why.
-    why = answer.why;
+    why = macros.why;
     return NOTHING;
   });
-  if (found === null) return;
-  const { book, ...view } = found;
-  const [macro] = view.macros;
+  if (answer === null) return;
+  const { book, ...view } = answer;
+  const isWanted = ({ module, name }: MacrosView['macros'][number]): boolean =>
+    [name, `${module}.${name}`].some(one => one.toLowerCase() === wanted?.toLowerCase());
+  const found = view.macros.find(isWanted);
+  const macro = found ?? view.macros[0];
   const [module] = view.modules;
   const first = macro ? { macro: macro.label } : module ? { module: module.name } : null;
   drawList(view);
-  const says = why ?? (view.none ? 'This workbook has no macros.' : view.locked ? LOCKED : null);
-  const held: Held = { book, view, pick: first, stopped: null, runs: false };
-  macros.open(held, says);
-  drawCode(held);
+  const none = view.none ? 'This workbook has no macros.' : view.locked ? LOCKED : null;
+  const missing = wanted && !found ? `The macro of this button, ${wanted}, is not in this workbook.` : null;
+  const says = why ?? none ?? missing;
+  const form: Form = { book, view, pick: first, stopped: null, runs: false };
+  macros.open(form, says);
+  drawCode(form);
 }
 
 // ---- Running ------------------------------------------------------------------------------------------------------------
 
 async function run(): Promise<void> {
-  const held = macros.held();
-  const macro = held && pickedMacro(held);
+  const form = macros.form();
+  const macro = form && pickedMacro(form);
   const { sheet, sheetView } = state;
-  if (!held || !macro || held.runs || sheet === null) return;
+  if (!form || !macro || form.runs || sheet === null) return;
   const start =
     sheetView === null
       ? { sheet, ref: 'A1', active: 'A1' }
       : { sheet, ref: gridOf().range().ref, active: gridOf().selected().ref };
-  held.runs = true;
-  held.stopped = null;
+  form.runs = true;
+  form.stopped = null;
   macros.redraw();
   let stopped: Line | null = null;
   let declined = false;
   const made = await macros.change(async () => {
-    const may = await qor.mayRunMacros(held.book, macro.label);
+    const may = await qor.mayRunMacros(form.book, macro.label);
     declined = 'declined' in may;
     if (!may.ok) return may;
-    if (macros.held() === held) macros.say(`${macro.label} is running…`);
-    const answer = await qor.runMacro(held.book, macro.label, start);
+    if (macros.form() === form) macros.say(`${macro.label} is running…`);
+    const answer = await qor.runMacro(form.book, macro.label, start);
     declined = 'declined' in answer;
     stopped = ('at' in answer ? answer.at : null) ?? null;
     return answer;
   }, 'That macro could not be run.');
-  held.runs = false;
-  if (macros.held() !== held) return;
+  form.runs = false;
+  if (macros.form() !== form) return;
   if (made === null) {
     if (declined) macros.say(null);
-    held.stopped = stopped;
+    form.stopped = stopped;
     macros.redraw();
-    drawCode(held);
+    drawCode(form);
     return;
   }
   macros.close();

@@ -21,7 +21,7 @@ const view: MacrosView = {
 
 /** What the main process answers is said while the page waits. */
 let answer: (given: object) => void = () => {};
-/** The same of whether its macros may run. */
+/** Says whether the workbook's macros may run. */
 let allow: (given: object) => void = () => {};
 
 const page = await openPage({

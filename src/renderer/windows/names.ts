@@ -13,7 +13,7 @@ import { pageWindow } from './window.ts';
 
 type Name = NamesView['names'][number];
 
-type Held = {
+type Form = {
   readonly book: BookId;
   readonly view: NamesView;
   /** The name in the boxes; null for a new one. */
@@ -22,7 +22,7 @@ type Held = {
 
 let list: RowList<Name>;
 
-const names = pageWindow<Held>({
+const names = pageWindow<Form>({
   id: 'names',
   heading: ['names-head', 'Names'],
   about: 'workbook',
@@ -72,25 +72,25 @@ const names = pageWindow<Held>({
 
 /** Opens the window, or shows it again as the main process has the names now. */
 async function open(key: string | null = null): Promise<boolean> {
-  const held = names.held();
+  const form = names.form();
   const view = await readBook(book => qor.names(book));
   // Closed meanwhile, it stays closed.
-  if (view === null || names.held() !== held) return false;
+  if (view === null || names.form() !== form) return false;
   names.open({ book: view.book, view, key }, view.why);
   return true;
 }
 
 function pick(key: string | null): void {
-  const held = names.held();
-  if (held === null) return;
-  held.key = key;
+  const form = names.form();
+  if (form === null) return;
+  form.key = key;
   names.say(null);
   names.redraw();
 }
 
 async function keep(): Promise<void> {
-  const held = names.held();
-  if (held === null) return;
+  const form = names.form();
+  if (form === null) return;
   const value = (id: 'names-name' | 'names-text' | 'names-note'): string => $<HTMLInputElement>(id).value;
   const wanted = {
     name: value('names-name'),
@@ -98,15 +98,15 @@ async function keep(): Promise<void> {
     scope: Number($<HTMLSelectElement>('names-scope').value),
     comment: value('names-note'),
   };
-  const made = await names.change(() => qor.setName(held.book, held.key, wanted));
-  if (made && (await open(made.named || held.key))) names.say(`${wanted.name.trim()} kept.`);
+  const made = await names.change(() => qor.setName(form.book, form.key, wanted));
+  if (made && (await open(made.named || form.key))) names.say(`${wanted.name.trim()} kept.`);
 }
 
 async function remove(): Promise<void> {
-  const held = names.held();
-  const picked = held?.view.names.find(({ key }) => key === held.key);
-  if (!held || !picked) return;
-  if (!(await names.change(() => qor.removeName(held.book, picked.key)))) return;
+  const form = names.form();
+  const picked = form?.view.names.find(({ key }) => key === form.key);
+  if (!form || !picked) return;
+  if (!(await names.change(() => qor.removeName(form.book, picked.key)))) return;
   if (await open()) names.say(`${picked.name} taken away.`);
 }
 

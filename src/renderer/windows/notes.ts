@@ -8,7 +8,7 @@ import type { Feature } from '../app/types.ts';
 import { field, press, tickRow, words } from './parts.ts';
 import { pageWindow } from './window.ts';
 
-type Held = Pick<NoteView, 'note' | 'author'> & { readonly chosen: Chosen; readonly cell: string };
+type Form = Pick<NoteView, 'note' | 'author'> & { readonly chosen: Chosen; readonly cell: string };
 
 /** The first cell of what is chosen. */
 export const firstCell = ({ block }: Chosen): string => block.ref.split(':')[0]!;
@@ -16,7 +16,7 @@ export const firstCell = ({ block }: Chosen): string => block.ref.split(':')[0]!
 const SEVERAL_LOOKS =
   'These words have more looks than their first and one other, so they can be read here and not changed yet.';
 
-export const noter = pageWindow<Held>({
+export const noter = pageWindow<Form>({
   id: 'noter',
   heading: ['noter-head', 'Note'],
   about: 'sheet',
@@ -44,10 +44,10 @@ export const noter = pageWindow<Held>({
     $<HTMLButtonElement>('noter-remove').disabled = note === null;
     $('noter-keep').textContent = note ? 'Keep the change' : 'Put the note on';
   },
-  written: held => ({
-    book: held.chosen.book,
-    sheet: held.chosen.sheet,
-    cell: held.cell,
+  written: form => ({
+    book: form.chosen.book,
+    sheet: form.chosen.sheet,
+    cell: form.cell,
     text: isWritten() ? written() : '',
     into: { window: 'note', of: '', reply: '' },
   }),
@@ -67,37 +67,37 @@ async function open(): Promise<void> {
 
 /** Puts the note on; false when the window has to stay as it was. */
 async function keep(): Promise<boolean> {
-  const held = noter.held();
-  if (held === null) return true;
-  const { book, sheet } = held.chosen;
+  const form = noter.form();
+  if (form === null) return true;
+  const { book, sheet } = form.chosen;
   const wanted = {
     words: written(),
     shown: $<HTMLInputElement>('noter-shown').checked,
   };
-  const made = await noter.change(() => qor.note(book, sheet, held.cell, wanted));
+  const made = await noter.change(() => qor.note(book, sheet, form.cell, wanted));
   if (made) noter.close();
   return made !== null;
 }
 
 function isWritten(): boolean {
-  const held = noter.held();
-  return held !== null && written().trim() !== '' && written() !== (held.note?.words ?? '');
+  const form = noter.form();
+  return form !== null && written().trim() !== '' && written() !== (form.note?.words ?? '');
 }
 
 /** Words that Escape could not put on. */
-let refused = '';
+let leftOver = '';
 
 /** Escape ends the writing, as in Excel: the note has its words, and Undo takes them off. Refused, they hold nobody here. */
 async function leave(): Promise<void> {
-  if (!isWritten() || written() === refused) noter.close();
-  else refused = (await keep()) ? '' : written();
+  if (!isWritten() || written() === leftOver) noter.close();
+  else leftOver = (await keep()) ? '' : written();
 }
 
 async function remove(): Promise<void> {
-  const held = noter.held();
-  if (held === null) return;
-  const { book, sheet } = held.chosen;
-  if (await noter.change(() => qor.unnote(book, sheet, held.cell))) noter.close();
+  const form = noter.form();
+  if (form === null) return;
+  const { book, sheet } = form.chosen;
+  if (await noter.change(() => qor.unnote(book, sheet, form.cell))) noter.close();
 }
 
 export const notesFeature: Feature = {
@@ -107,7 +107,7 @@ export const notesFeature: Feature = {
     writtenOn: async (words, { window }) => {
       if (window !== 'note') return;
       await open();
-      if (noter.held() !== null) noter.writeOn('noter-words', words);
+      if (noter.form() !== null) noter.writeOn('noter-words', words);
     },
   },
   actions: { 'note-open': open, 'note-keep': keep, 'note-remove': remove },

@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { HeaderParts, PaperView } from '../../bridge/types.ts';
 import { changesOf } from './paper.ts';
-import { inchesOf, inUnits, type PaperHeld } from './paperrows.ts';
+import { inchesOf, inUnits, type PaperForm } from './paperrows.ts';
 
 test('margins are shown to two places and kept to the last', () => {
   assert.deepEqual(
@@ -24,8 +24,8 @@ const start = {
 } as unknown as PaperView;
 
 test('only the parts that differ are sent, each whole', () => {
-  const held = (change: object): PaperHeld =>
-    ({ tab: 'page', start, now: { ...structuredClone(start), ...change }, focus: null }) as unknown as PaperHeld;
+  const form = (change: object): PaperForm =>
+    ({ tab: 'page', start, now: { ...structuredClone(start), ...change }, focus: null }) as unknown as PaperForm;
   for (const [change, sent] of [
     [{ area: ' A1:C5 ' }, {}],
     [{ area: '  ' }, { area: null }],
@@ -34,6 +34,6 @@ test('only the parts that differ are sent, each whole', () => {
       { margins: { left: 1 }, titles: { rows: '1', cols: '' } },
     ],
   ]) {
-    assert.deepEqual(changesOf(held(change!)), sent);
+    assert.deepEqual(changesOf(form(change!)), sent);
   }
 });

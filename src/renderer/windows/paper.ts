@@ -11,13 +11,13 @@ import { $ } from '../app/elements.ts';
 import { noNumber } from '../app/inputs.ts';
 import type { Feature } from '../app/types.ts';
 import { focusOn } from './keyboard.ts';
-import { PAPER_TABS, type PaperHeld, type PaperTab, rowsOf } from './paperrows.ts';
+import { PAPER_TABS, type PaperForm, type PaperTab, rowsOf } from './paperrows.ts';
 import { fillTabs, press, room, tabStrip } from './parts.ts';
 import { pageWindow } from './window.ts';
 
-type Held = PaperHeld & { readonly chosen: OnSheet };
+type Form = PaperForm & { readonly chosen: OnSheet };
 
-const paper = pageWindow<Held>({
+const paper = pageWindow<Form>({
   id: 'paper',
   heading: ['paper-head', 'Paper'],
   about: 'sheet',
@@ -29,9 +29,9 @@ const paper = pageWindow<Held>({
     main: press('Apply', 'paper-apply'),
   }),
   first: () => $('paper-tabs').querySelector('[aria-selected="true"]'),
-  draw: held => {
-    fillTabs($('paper-tabs'), 'paper-tab', PAPER_TABS, held.tab);
-    $('paper-body').replaceChildren(...rowsOf(held, paper.redraw));
+  draw: form => {
+    fillTabs($('paper-tabs'), 'paper-tab', PAPER_TABS, form.tab);
+    $('paper-body').replaceChildren(...rowsOf(form, paper.redraw));
   },
   closed: () => $('paper-body').replaceChildren(),
 });
@@ -48,7 +48,7 @@ const open = (tab: PaperTab, box?: ElementId) => async (): Promise<void> => {
 };
 
 /** The parts that differ from what the window opened with, each whole. */
-export function changesOf({ start, now }: PaperHeld): PaperChanges {
+export function changesOf({ start, now }: PaperForm): PaperChanges {
   const differs = (a: unknown, b: unknown): boolean => JSON.stringify(a) !== JSON.stringify(b);
   const parts = (['margins', 'options', 'page', 'headers'] as const).filter(part => differs(start[part], now[part]));
   const area = now.area.trim();
@@ -67,18 +67,18 @@ function numbersRead(): boolean {
 }
 
 async function apply(): Promise<void> {
-  const held = paper.held();
-  if (held === null || !numbersRead()) return;
-  const changes = changesOf(held);
-  const { book, sheet } = held.chosen;
+  const form = paper.form();
+  if (form === null || !numbersRead()) return;
+  const changes = changesOf(form);
+  const { book, sheet } = form.chosen;
   const isSame = Object.keys(changes).length === 0;
   if (isSame || (await paper.change(() => qor.setPaper(book, sheet, changes), 'That could not be set.'))) paper.close();
 }
 
 /** Puts a word into the header or footer box last worked in, where its caret is. */
 function putCode(code: string): void {
-  const held = paper.held();
-  const box = held?.focus ? document.getElementById(held.focus) : null;
+  const form = paper.form();
+  const box = form?.focus ? document.getElementById(form.focus) : null;
   if (!(box instanceof HTMLTextAreaElement) || box.disabled) {
     paper.refuse('Click in a header or footer box first, then choose what to put in.');
     return;
@@ -101,9 +101,9 @@ export const paperFeature: Feature = {
     'paper-open': open('page'),
     'paper-repeat': open('printing', 'paper-rows'),
     'paper-tab': ({ tab }) => {
-      const held = paper.held();
-      if (held === null || !numbersRead()) return;
-      held.tab = tab as PaperTab;
+      const form = paper.form();
+      if (form === null || !numbersRead()) return;
+      form.tab = tab as PaperTab;
       paper.redraw();
     },
     'paper-code': ({ code }) => putCode(String(code)),

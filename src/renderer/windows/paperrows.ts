@@ -22,7 +22,7 @@ export const PAPER_TABS: Choices & readonly (readonly [PaperTab, string])[] = [
   ['printing', 'Printing'],
 ];
 
-export type PaperHeld = {
+export type PaperForm = {
   tab: PaperTab;
   readonly start: PaperView;
   readonly now: PaperDraft;
@@ -30,16 +30,16 @@ export type PaperHeld = {
   focus: ElementId | null;
 };
 
-export function rowsOf(held: PaperHeld, redraw: () => void): readonly Node[] {
-  switch (held.tab) {
+export function rowsOf(form: PaperForm, redraw: () => void): readonly Node[] {
+  switch (form.tab) {
     case 'page':
-      return pageRows(held, redraw);
+      return pageRows(form, redraw);
     case 'margins':
-      return marginRows(held);
+      return marginRows(form);
     case 'headers':
-      return headerRows(held, redraw);
+      return headerRows(form, redraw);
     case 'printing':
-      return printingRows(held);
+      return printingRows(form);
   }
 }
 
@@ -47,7 +47,7 @@ export function rowsOf(held: PaperHeld, redraw: () => void): readonly Node[] {
 
 const MOST_PAGES = 32_767;
 
-function pageRows({ start, now: { page } }: PaperHeld, redraw: () => void): readonly Node[] {
+function pageRows({ start, now: { page } }: PaperForm, redraw: () => void): readonly Node[] {
   const number = (
     id: ElementId,
     value: number | null,
@@ -154,7 +154,7 @@ export const inUnits = (inches: number, units: Units): number =>
 /** Through points, as Excel goes: the last digit depends on it. */
 export const inchesOf = (value: number, units: Units): number => (value * (units === 'cm' ? 72 / 2.54 : 72)) / 72;
 
-function marginRows({ start, now: { margins, options } }: PaperHeld): readonly Node[] {
+function marginRows({ start, now: { margins, options } }: PaperForm): readonly Node[] {
   const { units } = start;
   const rows = MARGIN_ROWS.map(([key, name]) => {
     const box = numberBox(`paper-margin-${key}`, String(inUnits(margins[key], units)), { min: 0, step: 0.01 });
@@ -207,8 +207,8 @@ const HF_WORDS: readonly (readonly [code: string, words: string])[] = [
 const KEPT =
   'This part has its own typefaces, sizes or a picture, which this app does not change yet. It is kept as it is.';
 
-function headerRows(held: PaperHeld, redraw: () => void): readonly Node[] {
-  const { headers } = held.now;
+function headerRows(form: PaperForm, redraw: () => void): readonly Node[] {
+  const { headers } = form.now;
   const shows = (text: HeaderText): boolean =>
     text.startsWith('first') ? headers.differentFirst : !text.startsWith('even') || headers.differentOddEven;
   const rows = HF_ROWS.filter(([text]) => shows(text)).flatMap(([text, name]) => {
@@ -216,12 +216,12 @@ function headerRows(held: PaperHeld, redraw: () => void): readonly Node[] {
     row.id = `paper-${text}`;
     row.role = 'group';
     row.ariaLabel = name;
-    row.append(...HF_PARTS.map(([side, place]) => partBox(held, text, name, side, place)));
+    row.append(...HF_PARTS.map(([side, place]) => partBox(form, text, name, side, place)));
     return [el('span', 'cv-label', name), row];
   });
   const codes = buttonRow('paper-codes', 'Put in');
   codes.append(...HF_WORDS.map(([code, name]) => button(name, 'paper-code', { code }, 'btn btn-sm')));
-  for (const press of codes.querySelectorAll('button')) press.disabled = !held.start.editable;
+  for (const press of codes.querySelectorAll('button')) press.disabled = !form.start.editable;
   const flag = (id: ElementId, name: string, key: Exclude<keyof typeof headers, 'texts'>, again = false): HTMLElement =>
     tick(id, name, headers[key], ticked => {
       headers[key] = ticked;
@@ -240,13 +240,13 @@ function headerRows(held: PaperHeld, redraw: () => void): readonly Node[] {
 
 /** A box of several lines: a header may have some. */
 function partBox(
-  held: PaperHeld,
+  form: PaperForm,
   text: HeaderText,
   name: string,
   side: keyof HeaderParts,
   place: string,
 ): HTMLTextAreaElement {
-  const parts = held.now.headers.texts[text] as { -readonly [S in keyof HeaderParts]: HeaderParts[S] };
+  const parts = form.now.headers.texts[text] as { -readonly [S in keyof HeaderParts]: HeaderParts[S] };
   const box = linesBox(`paper-${text}-${side}`, 1);
   const now = parts[side];
   box.ariaLabel = `${name}, ${place.toLowerCase()}`;
@@ -260,16 +260,16 @@ function partBox(
     parts[side] = box.value;
   });
   box.addEventListener('focus', () => {
-    held.focus = box.id as ElementId;
+    form.focus = box.id as ElementId;
   });
   return box;
 }
 
 // --- What prints ---------------------------------------------------------------------------------------------------------------
 
-const HELD = 'What this sheet prints is set in a way this app does not change yet. It is kept as it is.';
+const UNCHANGEABLE = 'What this sheet prints is set in a way this app does not change yet. It is kept as it is.';
 
-function printingRows({ start, now }: PaperHeld): readonly Node[] {
+function printingRows({ start, now }: PaperForm): readonly Node[] {
   const { page, options, titles } = now;
   const area = typed(
     'paper-area',
@@ -291,7 +291,7 @@ function printingRows({ start, now }: PaperHeld): readonly Node[] {
   const boxes = [area, repeats('paper-rows', 'rows', '1:2'), repeats('paper-cols', 'cols', 'A:B')] as const;
   if (!start.printed) {
     for (const box of boxes) box.disabled = true;
-    area.title = HELD;
+    area.title = UNCHANGEABLE;
   }
   const notes = choice(
     'paper-notes',
@@ -322,7 +322,7 @@ function printingRows({ start, now }: PaperHeld): readonly Node[] {
     field('Print only', boxes[0]),
     field('Rows on every page', boxes[1]),
     field('Columns on every page', boxes[2]),
-    ...(start.printed ? [] : [words(HELD)]),
+    ...(start.printed ? [] : [words(UNCHANGEABLE)]),
     tick('paper-gridlines', 'Cell lines', options.gridLines, ticked => {
       options.gridLines = ticked;
     }),

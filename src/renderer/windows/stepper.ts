@@ -7,7 +7,7 @@ import type { Feature } from '../app/types.ts';
 import { press, words } from './parts.ts';
 import { pageWindow } from './window.ts';
 
-type Held = {
+type Form = {
   readonly ref: string;
   readonly steps: readonly FormulaStep[];
   at: number;
@@ -21,7 +21,7 @@ function stepWords({ text, mark }: FormulaStep, isAnswer: boolean): readonly (st
   return [`=${text.slice(0, mark[0])}`, el('u', 'cv-step-now', text.slice(...mark)), text.slice(mark[1])];
 }
 
-const stepper = pageWindow<Held>({
+const stepper = pageWindow<Form>({
   id: 'stepper',
   heading: ['stepper-head', 'Step through'],
   about: 'sheet',
@@ -75,9 +75,9 @@ function show({ active }: Chosen, steps: readonly FormulaStep[], why: string | n
 }
 
 function go(to: (at: number) => number): void {
-  const held = stepper.held();
-  if (held === null) return;
-  held.at = Math.min(held.steps.length - 1, to(held.at));
+  const form = stepper.form();
+  if (form === null) return;
+  form.at = Math.min(form.steps.length - 1, to(form.at));
   stepper.redraw();
   revealPiece();
   // The last step leaves nothing to work out.

@@ -13,7 +13,7 @@ import type { Feature } from '../app/types.ts';
 import { field, press, words } from './parts.ts';
 import { pageWindow } from './window.ts';
 
-type Held = SummaryFields & { readonly chosen: Chosen };
+type Form = SummaryFields & { readonly chosen: Chosen };
 
 const NOTHING = ['', 'Nothing'] as const;
 const WAYS: Choices = [
@@ -21,7 +21,7 @@ const WAYS: Choices = [
   ['count', 'Counting them'],
 ];
 
-const summarer = pageWindow<Held>({
+const summarer = pageWindow<Form>({
   id: 'summarer',
   heading: ['summarer-head', 'Summary table'],
   about: 'sheet',
@@ -86,8 +86,8 @@ function chooseCell(ref: string): void {
 }
 
 async function make(): Promise<void> {
-  const held = summarer.held();
-  if (held === null) return;
+  const form = summarer.form();
+  if (form === null) return;
   const placeIn = (id: 'down' | 'inner' | 'across' | 'value'): readonly number[] => {
     const { value } = $<HTMLSelectElement>(`summarer-${id}`);
     return value === '' ? [] : [Number(value)];
@@ -97,8 +97,8 @@ async function make(): Promise<void> {
     across: placeIn('across'),
     value: { field: placeIn('value')[0] ?? -1, count: $<HTMLSelectElement>('summarer-how').value === 'count' },
   };
-  const { book, sheet } = held.chosen;
-  if (await summarer.change(() => qor.makeSummary(book, sheet, held.ref, layout))) summarer.close();
+  const { book, sheet } = form.chosen;
+  if (await summarer.change(() => qor.makeSummary(book, sheet, form.ref, layout))) summarer.close();
 }
 
 const renew = () =>

@@ -4,14 +4,16 @@
  */
 import { type ActionName, wordsOf } from '../../bridge/actions.ts';
 import type { ChangeAnswer, ChartKind, Refusal, ShapeKind, ThingInfo } from '../../bridge/types.ts';
-import { qor } from '../app/bridge.ts';
+import { qor, waitedFor } from '../app/bridge.ts';
 import { thingChosen } from '../app/cells/chosencell.ts';
 import { menuItem, openMenuAt } from '../app/cells/contextmenu.ts';
+import { goToPlace } from '../app/cells/links.ts';
 import { change, changeable, chosenForChange, type OnSheet, putOnSheet, read } from '../app/command.ts';
 import { shownNow } from '../app/current.ts';
 import { $, el } from '../app/elements.ts';
+import { readyForCommand } from '../app/followers.ts';
 import { linesBox } from '../app/inputs.ts';
-import { refuse } from '../app/note.ts';
+import { note, refuse } from '../app/note.ts';
 import { swatch } from '../app/ribbon/colours.ts';
 import { LISTS } from '../app/ribbon/lists.ts';
 import { gridNow, gridOf } from '../app/sheetgrid.ts';
@@ -49,6 +51,15 @@ async function showThing(id: number | null): Promise<void> {
   const { thing, editable } = found;
   state.thing = thing;
   thingChosen();
+  if (gridNow()?.chosenThing()?.slices) {
+    const name = thing.name || 'This';
+    note(
+      `${name} shows what is chosen in it. Only Excel can choose something else: save the workbook and press it there.`,
+      {
+        brief: true,
+      },
+    );
+  }
   const own = isOwn(thing);
   showTools([
     ...(editable && (own || thing.kind === 'chart') ? (['rb-thing-words'] as const) : []),
@@ -80,10 +91,19 @@ function fill(colour: string | null): void {
   if (id !== null) void change(({ book, sheet }) => qor.thingFill(book, sheet, id, colour));
 }
 
+/** As in Excel a press follows a thing's link; with Ctrl it chooses the thing alone. */
+async function follow(link: string): Promise<void> {
+  const { book } = state;
+  if (book !== null && (await readyForCommand()) && state.book === book) await goToPlace(book, link);
+}
+
 function asked(request: ThingRequest): void {
   switch (request.how) {
     case 'chosen':
       void showThing(request.id);
+      break;
+    case 'follow':
+      void waitedFor(follow(request.link));
       break;
     case 'place':
       void place(request.id, request.box);
@@ -141,15 +161,15 @@ async function openThingMenu({ id, x, y }: Extract<ThingRequest, { how: 'menu' }
 
 // ---- The Words window -------------------------------------------------------------------------------------------------
 
-type Held = { readonly chosen: OnSheet } & (
+type Form = { readonly chosen: OnSheet } & (
   | { readonly cell: string; readonly thing: null }
   | { readonly cell: null; readonly thing: ThingInfo['thing'] }
 );
 
 /** A chart's words are its title, of one line. */
-const isTitle = (held: Held | null): boolean => held?.thing?.kind === 'chart';
+const isTitle = (form: Form | null): boolean => form?.thing?.kind === 'chart';
 
-const worder = pageWindow<Held>({
+const worder = pageWindow<Form>({
   id: 'worder',
   heading: ['worder-head', 'Words'],
   about: 'sheet',
@@ -159,7 +179,7 @@ const worder = pageWindow<Held>({
     const box = linesBox('worder-words', 5);
     box.dataset['read'] = '';
     box.addEventListener('keydown', event => {
-      if (event.key !== 'Enter' || event.shiftKey || event.isComposing || !isTitle(worder.held())) return;
+      if (event.key !== 'Enter' || event.shiftKey || event.isComposing || !isTitle(worder.form())) return;
       event.preventDefault();
       event.stopPropagation();
       void keep();
@@ -170,9 +190,9 @@ const worder = pageWindow<Held>({
       main: press('', 'worder-keep'),
     };
   },
-  draw: held => {
-    const { thing, cell } = held;
-    $('worder-head').textContent = thing === null ? 'Word box' : isTitle(held) ? 'Title' : 'Words';
+  draw: form => {
+    const { thing, cell } = form;
+    $('worder-head').textContent = thing === null ? 'Word box' : isTitle(form) ? 'Title' : 'Words';
     $('worder-what').textContent = thing === null ? `A word box at ${cell}.` : whatOf(thing);
     $<HTMLTextAreaElement>('worder-words').value = thing?.words ?? '';
     $('worder-keep').textContent = thing === null ? 'Put the box on' : 'Keep the change';
@@ -190,8 +210,8 @@ const worder = pageWindow<Held>({
 const written = (): string => $<HTMLTextAreaElement>('worder-words').value;
 
 function isWritten(): boolean {
-  const held = worder.held();
-  return held !== null && written().trim() !== '' && written() !== (held.thing?.words ?? '');
+  const form = worder.form();
+  return form !== null && written().trim() !== '' && written() !== (form.thing?.words ?? '');
 }
 
 function whatOf({ kind, name, words: has }: ThingInfo['thing']): string {
@@ -229,7 +249,7 @@ async function writeIn(id: number, text: string): Promise<void> {
   try {
     await openWords(id);
     const box = $<HTMLTextAreaElement>('worder-words');
-    if (worder.held()?.thing?.id !== id || box.readOnly) return;
+    if (worder.form()?.thing?.id !== id || box.readOnly) return;
     worder.writeOn('worder-words', box.value + begun);
     box.setSelectionRange(box.value.length, box.value.length);
   } finally {
@@ -244,15 +264,15 @@ async function openBox(): Promise<void> {
 
 /** Puts the words in; false when the window has to stay as it was. */
 async function keep(): Promise<boolean> {
-  const held = worder.held();
-  if (held === null) return true;
-  const { book, sheet } = held.chosen;
+  const form = worder.form();
+  if (form === null) return true;
+  const { book, sheet } = form.chosen;
   const text = written();
   const ask = (): Promise<ChangeAnswer | Refusal> =>
-    held.thing === null ? qor.wordBox(book, sheet, held.cell, text) : qor.thingWords(book, sheet, held.thing.id, text);
+    form.thing === null ? qor.wordBox(book, sheet, form.cell, text) : qor.thingWords(book, sheet, form.thing.id, text);
   if (!(await worder.change(ask))) return false;
   worder.close();
-  if (held.thing !== null) void showThing(chosenId());
+  if (form.thing !== null) void showThing(chosenId());
   return true;
 }
 
@@ -309,7 +329,7 @@ export const thingsFeature: Feature = {
     writtenOn: async (words, { window, of }) => {
       if (window !== 'words') return;
       await (of === '' ? openBox() : openWords(Number(of)));
-      if (worder.held() !== null) worder.writeOn('worder-words', words);
+      if (worder.form() !== null) worder.writeOn('worder-words', words);
     },
     // It is chosen once the sheet is drawn with it.
     answered: ({ thing }) => {

@@ -5,8 +5,9 @@ import { join } from 'node:path';
 import { after, test } from 'node:test';
 import { setTimeout as pause } from 'node:timers/promises';
 import { isDeepStrictEqual } from 'node:util';
+import { sheetXml } from '../../../test/book.ts';
 import { png } from '../../../test/corpus-maker/image.ts';
-import { bookBytes } from '../../../test/package.ts';
+import { bookBytes, relsXml } from '../../../test/package.ts';
 import { startAtWork } from '../../../test/program.ts';
 import type { ActionName } from '../../bridge/actions.ts';
 
@@ -33,7 +34,7 @@ const boxOf = (selector: string): Promise<Box> =>
   })()`);
 const THING = '#grid .g-thing';
 
-async function drag(from: Box, dx: number, dy: number, held?: () => Promise<void>): Promise<void> {
+async function drag(from: Box, dx: number, dy: number, form?: () => Promise<void>): Promise<void> {
   const [x, y] = [Math.round(from.left + from.width / 2), Math.round(from.top + from.height / 2)];
   const mouse = (kind: 'move' | 'down' | 'up', share: number) =>
     driver.mouse({ kind, x: Math.round(x + dx * share), y: Math.round(y + dy * share) });
@@ -41,11 +42,11 @@ async function drag(from: Box, dx: number, dy: number, held?: () => Promise<void
   await mouse('down', 0);
   await mouse('move', 0.5);
   await mouse('move', 1);
-  await held?.();
+  await form?.();
   await mouse('up', 1);
 }
 
-/** It comes to lie there, and stays once the change has been answered. */
+/** The thing comes to lie there, and stays once the change has been answered. */
 async function lies(there: Box, words: string): Promise<void> {
   for (let looks = 0; looks < 50 && !isDeepStrictEqual(await boxOf(THING), there); looks++) await pause(100);
   await pause(300);
@@ -146,8 +147,8 @@ test('cells are never copied or changed for the thing that is chosen over them',
   for (const action of ON_CELLS) {
     await isRefused(action, () => program.window.send('qor:menu-action', { action }));
   }
-  for (const [pressed, held] of ON_CELLS_BY_KEY)
-    await isRefused(`${JSON.stringify(held)} ${pressed}`, () => key(pressed, held));
+  for (const [pressed, form] of ON_CELLS_BY_KEY)
+    await isRefused(`${JSON.stringify(form)} ${pressed}`, () => key(pressed, form));
   await isRefused('the bar', () => press('#cellbar-text'));
   // A right-click on a cell is about that cell.
   await pressCell(3, 2, { button: 'right' });
@@ -159,7 +160,7 @@ test('cells are never copied or changed for the thing that is chosen over them',
 
 test('whatever chooses cells lets go of the thing, or the next key would still be its', async () => {
   const isGone = '__calvora.grid.chosenThing() === null';
-  for (const [pressed, held] of [
+  for (const [pressed, form] of [
     ['Home', { ctrl: true }],
     ['a', { ctrl: true }],
     [' ', { ctrl: true }],
@@ -168,8 +169,8 @@ test('whatever chooses cells lets go of the thing, or the next key would still b
   ] as const) {
     await press(THING);
     await until(`!(${isGone})`);
-    await key(pressed, held);
-    await until(isGone).catch(() => assert.fail(`${JSON.stringify(held)} ${pressed} leaves the thing chosen`));
+    await key(pressed, form);
+    await until(isGone).catch(() => assert.fail(`${JSON.stringify(form)} ${pressed} leaves the thing chosen`));
     await key('Home', { ctrl: true });
   }
 });
@@ -206,7 +207,7 @@ test('saved and opened again, things lie where they lay', async () => {
   await hands.dragCells([1, 1], [3, 2]);
   await withMenu('#rb-chart', 'chart-column');
   await until(`__calvora.grid.chosenThing()?.kind === 'chart'`);
-  const boxes = () => run(`__calvora.sheetView.held.map(({ from, to, name }) => [name, from, to])`);
+  const boxes = () => run(`__calvora.sheetView.things.map(({ from, to, name }) => [name, from, to])`);
   const before = await boxes();
   await key('s', { ctrl: true });
   await until('__calvora.dirty === false && __calvora.acting === 0');
@@ -276,7 +277,7 @@ test('what is typed with a shape chosen goes into it, and a key through the cell
   await key('Home');
   await until('__calvora.grid.chosenThing() === null');
   // Without a mouse it is chosen by the name that the Name Box showed for it.
-  const name = await run<string>('__calvora.sheetView.held[0].name');
+  const name = await run<string>('__calvora.sheetView.things[0].name');
   await press('#cellbar-ref');
   await hands.write(name.toLowerCase());
   await key('Enter');
@@ -294,4 +295,56 @@ test('who goes to cells by their name lets go of the thing, and types into them'
   assert.equal(await run('__calvora.grid.chosenThing()'), null);
   await hands.keys('9', 'Enter');
   await until(`__calvora.changes[0].ref === 'B3' && __calvora.changes[0].now === '9'`);
+});
+
+test('who presses a slicer is told where it can be chosen in', async () => {
+  const RELS = 'http://schemas.openxmlformats.org/officeDocument/2006/relationships';
+  const DRAWING = 'http://schemas.openxmlformats.org/drawingml/2006';
+  const cache = 'pivotCache/pivotCacheDefinition1.xml';
+  const corner = (at: number) => `<xdr:col>${at}</xdr:col><xdr:row>${at}</xdr:row>`;
+  const frame = `<xdr:graphicFrame><xdr:nvGraphicFramePr><xdr:cNvPr id="3" name="Region"/></xdr:nvGraphicFramePr><a:graphic><a:graphicData uri="x"><sle:slicer xmlns:sle="x" name="Region"/></a:graphicData></a:graphic></xdr:graphicFrame><a:ext cx="1200000" cy="1200000"/>`;
+  const parts = {
+    'xl/worksheets/_rels/sheet1.xml.rels': relsXml([
+      ['d', 'drawing', '../drawings/drawing1.xml'],
+      ['s', 'slicer', '../slicers/slicer1.xml'],
+    ]),
+    'xl/drawings/drawing1.xml': `<xdr:wsDr xmlns:xdr="${DRAWING}/spreadsheetDrawing" xmlns:a="${DRAWING}/main"><xdr:twoCellAnchor><xdr:from>${corner(1)}</xdr:from><xdr:to>${corner(6)}</xdr:to>${frame}</xdr:twoCellAnchor></xdr:wsDr>`,
+    'xl/slicers/slicer1.xml':
+      '<slicers><slicer name="Region" cache="S" caption="Region" rowHeight="190500"/></slicers>',
+    'xl/slicerCaches/slicerCache1.xml':
+      '<slicerCacheDefinition name="S" sourceName="Region"><data><tabular pivotCacheId="7"><items><i x="0" s="1"/></items></tabular></data></slicerCacheDefinition>',
+    [`xl/${cache}`]:
+      '<pivotCacheDefinition><cacheFields><cacheField name="Region"><sharedItems><s v="West"/></sharedItems></cacheField></cacheFields><x14:pivotCacheDefinition pivotCacheId="7"/></pivotCacheDefinition>',
+  };
+  const sheets = { Board: sheetXml({ A1: 1 }, `<drawing xmlns:r="${RELS}" r:id="d"/>`) };
+  const relates = [
+    ['slicerCache', 'slicerCaches/slicerCache1.xml'],
+    ['pivotCacheDefinition', cache],
+  ] as const;
+  await open('Sliced.xlsx', bookBytes({ sheets, parts, relates }));
+  await until(`document.querySelector('.g-group')`);
+  await hands.press('.g-group');
+  await until(`document.getElementById('edit-note-text').textContent.startsWith('Region shows what is chosen in it.')`);
+});
+
+test('a shape that is linked to a place leads there, and is chosen with Ctrl', async () => {
+  const RELS = 'http://schemas.openxmlformats.org/officeDocument/2006/relationships';
+  const DRAWING = 'http://schemas.openxmlformats.org/drawingml/2006';
+  const corner = (at: number) => `<xdr:col>${at}</xdr:col><xdr:row>${at}</xdr:row>`;
+  const named = '<xdr:cNvPr id="3" name="Next"><a:hlinkClick r:id="k"/></xdr:cNvPr>';
+  const form = '<a:prstGeom prst="rect"/><a:solidFill><a:srgbClr val="FF0000"/></a:solidFill><a:ln><a:noFill/></a:ln>';
+  const leads = relsXml([['k', 'hyperlink', "#'Page%20two'!C4"]]);
+  const parts = {
+    'xl/worksheets/_rels/sheet1.xml.rels': relsXml([['d', 'drawing', '../drawings/drawing1.xml']]),
+    'xl/drawings/_rels/drawing1.xml.rels': leads,
+    'xl/drawings/drawing1.xml': `<xdr:wsDr xmlns:xdr="${DRAWING}/spreadsheetDrawing" xmlns:a="${DRAWING}/main" xmlns:r="${RELS}"><xdr:twoCellAnchor><xdr:from>${corner(1)}</xdr:from><xdr:to>${corner(4)}</xdr:to><xdr:sp><xdr:nvSpPr>${named}</xdr:nvSpPr><xdr:spPr>${form}</xdr:spPr></xdr:sp></xdr:twoCellAnchor></xdr:wsDr>`,
+  };
+  const sheets = { One: sheetXml({ A1: 1 }, `<drawing xmlns:r="${RELS}" r:id="d"/>`), 'Page two': sheetXml({ A1: 2 }) };
+  await open('Led.xlsx', bookBytes({ sheets, parts }));
+  await until(`document.querySelector('.g-thing')`);
+  await hands.press('.g-thing', { ctrl: true });
+  await until('__calvora.grid.chosenThing()');
+  assert.equal(await run('__calvora.sheet'), 0);
+  await hands.press('.g-thing');
+  await until(`__calvora.sheet === 1 && __calvora.range?.name === 'C4'`);
 });

@@ -12,7 +12,7 @@ import { pageWindow } from './window.ts';
 type Thread = NonNullable<ThreadView['thread']>;
 type Message = Thread['messages'][number];
 
-type Held = Pick<ThreadView, 'thread' | 'author' | 'why'> & {
+type Form = Pick<ThreadView, 'thread' | 'author' | 'why'> & {
   readonly chosen: Chosen;
   readonly cell: string;
   /** The message whose words are being changed. */
@@ -21,11 +21,11 @@ type Held = Pick<ThreadView, 'thread' | 'author' | 'why'> & {
   readonly reply: string;
 };
 
-const editedIn = ({ thread, editing }: Held): Message | null =>
+const editedIn = ({ thread, editing }: Form): Message | null =>
   thread?.messages.find(({ id }) => id === editing) ?? null;
 
 const written = (): string => $<HTMLTextAreaElement>('threader-words').value;
-const replyIn = (held: Held): string => (editedIn(held) ? held.reply : written());
+const replyIn = (form: Form): string => (editedIn(form) ? form.reply : written());
 
 function messageRow({ id, author, own, when, words: said }: Message, isFirst: boolean, changes: boolean): HTMLElement {
   const [row, head] = [el('div', 'cv-thread-row'), el('div', 'cv-thread-head')];
@@ -41,7 +41,7 @@ function messageRow({ id, author, own, when, words: said }: Message, isFirst: bo
   return row;
 }
 
-const threader = pageWindow<Held>({
+const threader = pageWindow<Form>({
   id: 'threader',
   heading: ['threader-head', 'Comment'],
   about: 'sheet',
@@ -62,9 +62,9 @@ const threader = pageWindow<Held>({
       main: press('', 'comment-post', 'threader-post'),
     };
   },
-  draw: held => {
-    const { cell, thread, author, why } = held;
-    const edited = editedIn(held);
+  draw: form => {
+    const { cell, thread, author, why } = form;
+    const edited = editedIn(form);
     $('threader-cell').textContent = thread
       ? `The conversation on ${cell}${thread.done ? ', resolved' : ''}.`
       : `A conversation on ${cell}${author ? `, by ${author}` : ''}.`;
@@ -86,35 +86,35 @@ const threader = pageWindow<Held>({
     $('threader-resolve').hidden = thread === null;
     $('threader-resolve').textContent = thread?.done ? 'Open it again' : 'Resolve';
   },
-  written: held => {
-    const { chosen, cell, reply } = held;
-    const edited = editedIn(held);
+  written: form => {
+    const { chosen, cell, reply } = form;
+    const edited = editedIn(form);
     const isChanged = edited !== null && written().trim() !== '' && written() !== edited.words;
     const into = { window: 'comment', of: isChanged ? edited.id : '', reply: isChanged ? reply : '' } as const;
-    return { book: chosen.book, sheet: chosen.sheet, cell, text: isChanged ? written() : replyIn(held), into };
+    return { book: chosen.book, sheet: chosen.sheet, cell, text: isChanged ? written() : replyIn(form), into };
   },
   lines: ({ cell, editing }) => `${cell} ${editing ?? ''}`,
   closed: () => $('threader-list').replaceChildren(),
 });
 
-function show(held: Held): void {
-  threader.open(held, held.why);
-  if (held.editing === null && held.reply !== '') threader.writeOn('threader-words', held.reply);
+function show(form: Form): void {
+  threader.open(form, form.why);
+  if (form.editing === null && form.reply !== '') threader.writeOn('threader-words', form.reply);
   // The newest is what a person comes for.
   const list = $('threader-list');
-  const edited = held.editing && [...list.children].find(row => (row as HTMLElement).dataset['id'] === held.editing);
+  const edited = form.editing && [...list.children].find(row => (row as HTMLElement).dataset['id'] === form.editing);
   if (edited) edited.scrollIntoView({ block: 'nearest' });
   else list.scrollTop = list.scrollHeight;
 }
 
-async function open(begun: Pick<Held, 'editing' | 'reply'> = { editing: null, reply: '' }): Promise<void> {
+async function open(begun: Pick<Form, 'editing' | 'reply'> = { editing: null, reply: '' }): Promise<void> {
   const found = await readCells(chosen => qor.threadAt(chosen.book, chosen.sheet, firstCell(chosen)));
   if (!found) return;
   const { chosen, thread, author, why } = found;
   show({ chosen, cell: firstCell(chosen), thread, author, why, ...begun });
 }
 
-type Asked = (book: Chosen['book'], sheet: number, cell: string, held: Held) => ReturnType<typeof qor.comment>;
+type Asked = (book: Chosen['book'], sheet: number, cell: string, form: Form) => ReturnType<typeof qor.comment>;
 
 type Left = {
   /** Nothing is left of the conversation. */
@@ -125,27 +125,27 @@ type Left = {
 
 /** Makes a change and shows the conversation as it is now; false when the window has to stay as it was. */
 async function change(ask: Asked, { closes = false, replied = false }: Left = {}): Promise<boolean> {
-  const held = threader.held();
-  if (held === null) return false;
-  const { chosen, cell } = held;
+  const form = threader.form();
+  if (form === null) return false;
+  const { chosen, cell } = form;
   const { book, sheet } = chosen;
-  if (!(await threader.change(() => ask(book, sheet, cell, held)))) return false;
+  if (!(await threader.change(() => ask(book, sheet, cell, form)))) return false;
   if (closes) {
     threader.close();
     return true;
   }
   const now = await threader.once(() => qor.threadAt(book, sheet, cell).catch(() => null));
-  if (threader.held() !== held) return false;
+  if (threader.form() !== form) return false;
   if (now?.ok) {
-    const reply = replied ? '' : replyIn(held);
-    show({ ...held, thread: now.thread, author: now.author, why: now.why, editing: null, reply });
+    const reply = replied ? '' : replyIn(form);
+    show({ ...form, thread: now.thread, author: now.author, why: now.why, editing: null, reply });
   } else threader.close();
   return true;
 }
 
 function post(): Promise<boolean> {
-  const held = threader.held();
-  const edited = held && editedIn(held);
+  const form = threader.form();
+  const edited = form && editedIn(form);
   if (edited) return change((book, sheet, cell) => qor.commentEdit(book, sheet, cell, edited.id, written()));
   return change((book, sheet, cell) => qor.comment(book, sheet, cell, written()), { replied: true });
 }
@@ -153,8 +153,8 @@ function post(): Promise<boolean> {
 /** Posts words written and not yet posted; false when they were refused. */
 async function postAll(): Promise<boolean> {
   const isUnposted = () => {
-    const held = threader.held();
-    return held !== null && written().trim() !== '' && written() !== editedIn(held)?.words;
+    const form = threader.form();
+    return form !== null && written().trim() !== '' && written() !== editedIn(form)?.words;
   };
   while (isUnposted()) if (!(await post())) return false;
   return true;
@@ -173,7 +173,7 @@ export const threadsFeature: Feature = {
     writtenOn: async (words, { window, of, reply }) => {
       if (window !== 'comment') return;
       await open({ editing: of || null, reply });
-      if (threader.held() !== null) threader.writeOn('threader-words', words);
+      if (threader.form() !== null) threader.writeOn('threader-words', words);
     },
   },
   actions: {
@@ -182,11 +182,11 @@ export const threadsFeature: Feature = {
       await post();
     },
     'comment-change': ({ id }) => {
-      const held = threader.held();
-      if (held) show({ ...held, editing: String(id), reply: replyIn(held) });
+      const form = threader.form();
+      if (form) show({ ...form, editing: String(id), reply: replyIn(form) });
     },
     'comment-delete': async ({ id }) => {
-      const closes = threader.held()?.thread?.messages[0]?.id === id;
+      const closes = threader.form()?.thread?.messages[0]?.id === id;
       await change((book, sheet, cell) => qor.commentDelete(book, sheet, cell, String(id)), { closes });
     },
     'comment-resolve': resolve,

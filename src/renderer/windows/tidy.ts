@@ -19,9 +19,9 @@ import { drawSplit, partedAt, type Split, splitOf, splitOptions } from './tidysp
 import { drawTotals, type Totals, totalsOf } from './tidytotals.ts';
 import { pageWindow } from './window.ts';
 
-type Held = { readonly chosen: Chosen; readonly block: string } & (Sort | Repeats | Split | Totals | Rules);
+type Form = { readonly chosen: Chosen; readonly block: string } & (Sort | Repeats | Split | Totals | Rules);
 
-const TITLES: { readonly [kind in Held['kind']]: string } = {
+const TITLES: { readonly [kind in Form['kind']]: string } = {
   sort: 'Sort',
   rules: 'Entry rules',
   repeats: 'Remove repeats',
@@ -29,7 +29,7 @@ const TITLES: { readonly [kind in Held['kind']]: string } = {
   totals: 'Totals for each group',
 };
 
-const ABOUT: { readonly [kind in Held['kind']]: (block: string) => string } = {
+const ABOUT: { readonly [kind in Form['kind']]: (block: string) => string } = {
   sort: block => `Puts the rows of ${block} in order. Rows that are hidden stay where they are.`,
   repeats: block =>
     `Removes the rows of ${block} that repeat an earlier one in the columns ticked. The rows left move up; nothing outside the block moves.`,
@@ -40,7 +40,7 @@ const ABOUT: { readonly [kind in Held['kind']]: (block: string) => string } = {
     `What the ${block.includes(':') ? `cells ${block} take` : `cell ${block} takes`}. Cells already filled in are not checked.`,
 };
 
-const tidy = pageWindow<Held>({
+const tidy = pageWindow<Form>({
   id: 'tidy',
   heading: ['tidy-title', 'Sort'],
   about: 'sheet',
@@ -53,36 +53,36 @@ const tidy = pageWindow<Held>({
     close: press('Cancel', 'tidy-cancel'),
     main: press('Apply', 'tidy-apply'),
   }),
-  draw: held => {
-    const { kind, block } = held;
+  draw: form => {
+    const { kind, block } = form;
     $('tidy-title').textContent = TITLES[kind];
     $('tidy-about').textContent = ABOUT[kind](block);
     const isRules = kind === 'rules';
     $('tidy-tabs').hidden = !isRules;
-    if (isRules) fillTabs($('tidy-tabs'), 'tidy-tab', RULE_TABS, held.tab);
+    if (isRules) fillTabs($('tidy-tabs'), 'tidy-tab', RULE_TABS, form.tab);
     const extra = $('tidy-extra');
-    extra.hidden = !((isRules && held.had) || (kind === 'totals' && held.info.totals));
+    extra.hidden = !((isRules && form.had) || (kind === 'totals' && form.info.totals));
     extra.textContent = kind === 'totals' ? 'Take the totals away' : 'Take the rules away';
     const body = $('tidy-body');
-    body.replaceChildren(...rowsOf(held));
+    body.replaceChildren(...rowsOf(form));
     // Of many columns the last is ticked, as a rule.
     if (kind === 'totals') body.querySelector('.tidy-columns :checked')?.scrollIntoView({ block: 'nearest' });
   },
   closed: () => $('tidy-body').replaceChildren(),
 });
 
-function rowsOf(held: Held): readonly Node[] {
-  switch (held.kind) {
+function rowsOf(form: Form): readonly Node[] {
+  switch (form.kind) {
     case 'sort':
-      return drawSort(held, tidy.redraw);
+      return drawSort(form, tidy.redraw);
     case 'repeats':
-      return drawRepeats(held, tidy.redraw);
+      return drawRepeats(form, tidy.redraw);
     case 'split':
-      return drawSplit(held, tidy.redraw, () => void previewAgain());
+      return drawSplit(form, tidy.redraw, () => void previewAgain());
     case 'totals':
-      return drawTotals(held, tidy.redraw);
+      return drawTotals(form, tidy.redraw);
     case 'rules':
-      return drawRules(held, held.block, tidy.redraw);
+      return drawRules(form, form.block, tidy.redraw);
   }
 }
 
@@ -117,15 +117,15 @@ async function openSplit(): Promise<void> {
   const info = await readCells(({ book, sheet, block }) => qor.blockInfo(book, sheet, block.ref), NOT_READ);
   if (!info) return;
   const { chosen } = info;
-  const held = splitOf(info, chosen, state.book ?? {});
+  const form = splitOf(info, chosen, state.book ?? {});
   const { book, sheet } = chosen;
   const whole = await qor
-    .splitPreview(book, sheet, held.column, { ...splitOptions(held), quote: null })
+    .splitPreview(book, sheet, form.column, { ...splitOptions(form), quote: null })
     .catch(() => null);
-  const sign = partedAt(whole?.ok ? whole.pieces.map(([text = '']) => text) : [], held);
-  if (sign !== null) held[sign] = true;
-  showBlock(areaOf(held.column) ?? info, chosen);
-  tidy.open({ chosen, block: held.column, ...held });
+  const sign = partedAt(whole?.ok ? whole.pieces.map(([text = '']) => text) : [], form);
+  if (sign !== null) form[sign] = true;
+  showBlock(areaOf(form.column) ?? info, chosen);
+  tidy.open({ chosen, block: form.column, ...form });
   await previewAgain();
 }
 
@@ -174,17 +174,17 @@ async function openRules(): Promise<void> {
 
 /** What stands in the preview follows what the text is cut at, while one types. */
 async function previewAgain(): Promise<void> {
-  const held = tidy.held();
-  if (held?.kind !== 'split') return;
-  const { chosen, block } = held;
-  const options = splitOptions(held);
+  const form = tidy.form();
+  if (form?.kind !== 'split') return;
+  const { chosen, block } = form;
+  const options = splitOptions(form);
   const asked = JSON.stringify(options);
   // Every piece is asked for: a column that is left out keeps its place.
   const found = await aside
     .splitPreview(chosen.book, chosen.sheet, block, { ...options, columns: [] })
     .catch(() => null);
-  if (tidy.held() !== held || JSON.stringify(splitOptions(held)) !== asked) return;
-  held.preview = found?.ok ? found.pieces : null;
+  if (tidy.form() !== form || JSON.stringify(splitOptions(form)) !== asked) return;
+  form.preview = found?.ok ? found.pieces : null;
   tidy.redraw();
 }
 
@@ -194,45 +194,45 @@ async function previewAgain(): Promise<void> {
 const aloneIf = ({ alone }: RowsInfo): Alone => (alone ? { alone } : {});
 
 async function apply(extra: boolean): Promise<void> {
-  const held = tidy.held();
-  if (held === null) return;
-  const { chosen, block } = held;
+  const form = tidy.form();
+  if (form === null) return;
+  const { chosen, block } = form;
   const { book, sheet } = chosen;
-  if (held.kind === 'repeats' && held.columns.size === 0) {
+  if (form.kind === 'repeats' && form.columns.size === 0) {
     tidy.refuse('Tick at least one column to compare.');
     return;
   }
-  if (held.kind === 'totals' && !extra && held.cols.size === 0) {
+  if (form.kind === 'totals' && !extra && form.cols.size === 0) {
     tidy.refuse('Tick at least one column to put a total in.');
     return;
   }
   const asked = () => {
-    switch (held.kind) {
+    switch (form.kind) {
       case 'sort': {
-        const { keys, headings, matchCase, across, info } = held;
+        const { keys, headings, matchCase, across, info } = form;
         return qor.sort(book, sheet, block, { keys, headings, matchCase, across, ...aloneIf(info) });
       }
       case 'repeats':
         return qor.removeRepeats(book, sheet, block, {
-          columns: [...held.columns],
-          headings: held.headings,
-          ...aloneIf(held.info),
+          columns: [...form.columns],
+          headings: form.headings,
+          ...aloneIf(form.info),
         });
       case 'split':
-        return qor.splitText(book, sheet, block, splitOptions(held));
+        return qor.splitText(book, sheet, block, splitOptions(form));
       case 'totals': {
         if (extra) return qor.removeSubtotals(book, sheet, block);
-        const { by, fn, cols, replace, below, pageBreaks } = held;
+        const { by, fn, cols, replace, below, pageBreaks } = form;
         return qor.subtotals(book, sheet, block, { by, fn, cols: [...cols], replace, below, pageBreaks });
       }
       case 'rules':
-        return qor.setEntryRule(book, sheet, block, extra ? null : held.rule);
+        return qor.setEntryRule(book, sheet, block, extra ? null : form.rule);
     }
   };
   const made = await tidy.change(asked);
   if (!made) return;
   tidy.close();
-  if (held.kind === 'totals') {
+  if (form.kind === 'totals') {
     chooseAgain(chosen, 'totalled' in made && typeof made.totalled === 'string' ? made.totalled : null);
   }
   const said = 'said' in made && typeof made.said === 'string' ? made.said : null;
@@ -241,14 +241,14 @@ async function apply(extra: boolean): Promise<void> {
 
 /** Changes what the window shows, while it is open on one kind of form. */
 const set =
-  <K extends Held['kind']>(
+  <K extends Form['kind']>(
     kind: K,
-    change: (held: Extract<Held, { readonly kind: K }>, data: Parameters<Carried>[0]) => void,
+    change: (form: Extract<Form, { readonly kind: K }>, data: Parameters<Carried>[0]) => void,
   ): Carried =>
   data => {
-    const held = tidy.held();
-    if (held?.kind !== kind) return;
-    change(held as Extract<Held, { readonly kind: K }>, data);
+    const form = tidy.form();
+    if (form?.kind !== kind) return;
+    change(form as Extract<Form, { readonly kind: K }>, data);
     tidy.redraw();
   };
 
@@ -264,20 +264,20 @@ export const tidyFeature: Feature = {
     'tidy-apply': () => apply(false),
     'tidy-extra': () => apply(true),
     'tidy-cancel': tidy.close,
-    'tidy-tab': set('rules', (held, { tab }) => {
-      held.tab = String(tab);
+    'tidy-tab': set('rules', (form, { tab }) => {
+      form.tab = String(tab);
     }),
-    'tidy-key-add': set('sort', held => {
-      if (held.keys.length < MOST_KEYS) held.keys.push({ at: held.info.left, descending: false });
+    'tidy-key-add': set('sort', form => {
+      if (form.keys.length < MOST_KEYS) form.keys.push({ at: form.info.left, descending: false });
     }),
-    'tidy-key-remove': set('sort', (held, { i }) => {
-      held.keys.splice(Number(i), 1);
+    'tidy-key-remove': set('sort', (form, { i }) => {
+      form.keys.splice(Number(i), 1);
     }),
-    'tidy-cols-all': set('repeats', held => {
-      held.columns = new Set(held.info.columns.map(({ col }) => col));
+    'tidy-cols-all': set('repeats', form => {
+      form.columns = new Set(form.info.columns.map(({ col }) => col));
     }),
-    'tidy-cols-none': set('repeats', held => {
-      held.columns = new Set();
+    'tidy-cols-none': set('repeats', form => {
+      form.columns = new Set();
     }),
   },
 };

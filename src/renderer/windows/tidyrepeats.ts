@@ -18,8 +18,8 @@ export const repeatsOf = (info: RowsInfo): Repeats => {
   return { kind: 'repeats', info, headings: info.headings, columns: new Set(columns) };
 };
 
-export function drawRepeats(held: Repeats, redraw: () => void): readonly Node[] {
-  const { info, headings, columns } = held;
+export function drawRepeats(form: Repeats, redraw: () => void): readonly Node[] {
+  const { info, headings, columns } = form;
   const list = el('div', 'tidy-columns');
   list.append(
     ...info.columns.map(one =>
@@ -35,7 +35,7 @@ export function drawRepeats(held: Repeats, redraw: () => void): readonly Node[] 
   );
   return [
     tick('tidy-headings', 'The first row is headings, and is kept', headings, ticked => {
-      held.headings = ticked;
+      form.headings = ticked;
       redraw();
     }),
     el('p', null, 'Compare these columns:'),

@@ -24,8 +24,8 @@ export function sortOf(info: RowsInfo, { active }: Pick<Chosen, 'active'>): Sort
   return { kind: 'sort', info, headings, keys: [{ at, descending: false }], matchCase: false, across: false };
 }
 
-export function drawSort(held: Sort, redraw: () => void): readonly Node[] {
-  const { info, headings, keys } = held;
+export function drawSort(form: Sort, redraw: () => void): readonly Node[] {
+  const { info, headings, keys } = form;
   const columns = info.columns.map(one => [String(one.col), columnWords(one, headings)] as const);
   const levels = keys.map((key, at) => {
     const row = el('div', 'tidy-level');
@@ -50,13 +50,13 @@ export function drawSort(held: Sort, redraw: () => void): readonly Node[] {
   add.id = 'tidy-key-add';
   return [
     tick('tidy-headings', 'The first row is headings, and stays at the top', headings, ticked => {
-      held.headings = ticked;
+      form.headings = ticked;
       redraw();
     }),
     ...levels,
     ...(keys.length < MOST_KEYS ? [add] : []),
-    tick('tidy-case', 'Capitals count (small letters first)', held.matchCase, ticked => {
-      held.matchCase = ticked;
+    tick('tidy-case', 'Capitals count (small letters first)', form.matchCase, ticked => {
+      form.matchCase = ticked;
     }),
   ];
 }

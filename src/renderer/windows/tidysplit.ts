@@ -96,19 +96,19 @@ const KINDS = [
 const columnOf = (kind = 'general'): SplitColumn =>
   kind === 'general' || kind === 'text' || kind === 'skip' ? { kind } : { kind: 'date', order: kind };
 
-export function splitOptions(held: Split): SplitOptions {
-  const { by, tab, semicolon, comma, space, runs, destination, trailingMinus } = held;
+export function splitOptions(form: Split): SplitOptions {
+  const { by, tab, semicolon, comma, space, runs, destination, trailingMinus } = form;
   return {
     ...{ by, tab, semicolon, comma, space, runs, destination, trailingMinus },
-    other: held.other || null,
-    quote: held.quote || null,
-    widths: held.widths
+    other: form.other || null,
+    quote: form.quote || null,
+    widths: form.widths
       .split(/[\s,]+/)
       .map(Number)
       .filter(width => Number.isInteger(width) && width > 0),
-    columns: Array.from(held.kinds, columnOf),
-    decimal: held.decimal || '.',
-    thousands: held.thousands || ',',
+    columns: Array.from(form.kinds, columnOf),
+    decimal: form.decimal || '.',
+    thousands: form.thousands || ',',
   };
 }
 
@@ -122,9 +122,9 @@ const SEPARATORS: readonly (readonly [Separator, string])[] = [
 const MOST_ROWS = 8;
 
 /** A head of lists, one a column of pieces, over the first cells as they come out. */
-function previewOf(held: Split, redraw: () => void): HTMLElement {
-  const rows = (held.preview ?? []).slice(0, MOST_ROWS);
-  const width = (held.preview ?? []).reduce((most, pieces) => Math.max(most, pieces.length), 1);
+function previewOf(form: Split, redraw: () => void): HTMLElement {
+  const rows = (form.preview ?? []).slice(0, MOST_ROWS);
+  const width = (form.preview ?? []).reduce((most, pieces) => Math.max(most, pieces.length), 1);
   const places = Array.from({ length: width }, (_, at) => at);
   const table = el('table', 'tidy-preview');
   table.id = 'tidy-preview';
@@ -132,8 +132,8 @@ function previewOf(held: Split, redraw: () => void): HTMLElement {
   head.append(
     ...places.map(at => {
       const cell = el('th');
-      const kind = choice(`tidy-kind-${at}` as ElementId, KINDS, held.kinds[at] ?? 'general', value => {
-        held.kinds[at] = value;
+      const kind = choice(`tidy-kind-${at}` as ElementId, KINDS, form.kinds[at] ?? 'general', value => {
+        form.kinds[at] = value;
         redraw();
       });
       kind.ariaLabel = `What piece ${at + 1} is made`;
@@ -143,7 +143,7 @@ function previewOf(held: Split, redraw: () => void): HTMLElement {
   );
   const lines = rows.map(pieces => {
     const line = el('tr');
-    line.append(...places.map(at => el('td', held.kinds[at] === 'skip' ? 'tidy-left-out' : null, pieces[at] ?? '')));
+    line.append(...places.map(at => el('td', form.kinds[at] === 'skip' ? 'tidy-left-out' : null, pieces[at] ?? '')));
     return line;
   });
   table.append(head, ...lines);
@@ -152,13 +152,13 @@ function previewOf(held: Split, redraw: () => void): HTMLElement {
   return frame;
 }
 
-export function drawSplit(held: Split, redraw: () => void, cutAgain: () => void): readonly Node[] {
+export function drawSplit(form: Split, redraw: () => void, cutAgain: () => void): readonly Node[] {
   const ways = [
     ['separators', 'At separators'],
     ['widths', 'At widths'],
   ] as const;
-  const by = choice('tidy-by', ways, held.by, value => {
-    held.by = value === 'widths' ? 'widths' : 'separators';
+  const by = choice('tidy-by', ways, form.by, value => {
+    form.by = value === 'widths' ? 'widths' : 'separators';
     redraw();
     cutAgain();
   });
@@ -174,22 +174,22 @@ export function drawSplit(held: Split, redraw: () => void, cutAgain: () => void)
   const separators = el('div', 'tidy-ticks');
   separators.append(
     ...SEPARATORS.map(([name, words]) =>
-      tick(`tidy-${name}`, words, held[name], ticked => {
-        held[name] = ticked;
+      tick(`tidy-${name}`, words, form[name], ticked => {
+        form[name] = ticked;
         cutAgain();
       }),
     ),
   );
   const cut =
-    held.by === 'widths'
+    form.by === 'widths'
       ? [
           field(
             'Pieces begin at',
             typed(
               'tidy-widths',
-              held.widths,
+              form.widths,
               value => {
-                held.widths = value;
+                form.widths = value;
                 cutAgain();
               },
               'character places, e.g. 3, 7',
@@ -203,23 +203,23 @@ export function drawSplit(held: Split, redraw: () => void, cutAgain: () => void)
             one(
               typed(
                 'tidy-other',
-                held.other,
+                form.other,
                 value => {
-                  held.other = value.slice(0, 1);
+                  form.other = value.slice(0, 1);
                   cutAgain();
                 },
                 'one character',
               ),
             ),
           ),
-          tick('tidy-runs', 'Several together count as one', held.runs, ticked => {
-            held.runs = ticked;
+          tick('tidy-runs', 'Several together count as one', form.runs, ticked => {
+            form.runs = ticked;
             cutAgain();
           }),
           field(
             'Text in',
-            choice('tidy-quote', quotes, held.quote, value => {
-              held.quote = value;
+            choice('tidy-quote', quotes, form.quote, value => {
+              form.quote = value;
               cutAgain();
             }),
           ),
@@ -227,8 +227,8 @@ export function drawSplit(held: Split, redraw: () => void, cutAgain: () => void)
   const marks = el('div', 'tidy-marks');
   const mark = (id: 'tidy-decimal' | 'tidy-thousands', name: 'decimal' | 'thousands', words: string) => {
     const box = one(
-      typed(id, held[name], value => {
-        held[name] = value;
+      typed(id, form[name], value => {
+        form[name] = value;
       }),
     );
     box.ariaLabel = words;
@@ -245,16 +245,16 @@ export function drawSplit(held: Split, redraw: () => void, cutAgain: () => void)
     field('Split', by),
     ...cut,
     el('p', null, 'The first cells, split — and what each column is made:'),
-    previewOf(held, redraw),
+    previewOf(form, redraw),
     field(
       'Put the pieces from',
-      typed('tidy-dest', held.destination, value => {
-        held.destination = value.trim().toUpperCase();
+      typed('tidy-dest', form.destination, value => {
+        form.destination = value.trim().toUpperCase();
       }),
     ),
     marks,
-    tick('tidy-minus', 'A minus after a number makes it less than nothing (3- is -3)', held.trailingMinus, ticked => {
-      held.trailingMinus = ticked;
+    tick('tidy-minus', 'A minus after a number makes it less than nothing (3- is -3)', form.trailingMinus, ticked => {
+      form.trailingMinus = ticked;
     }),
   ];
 }

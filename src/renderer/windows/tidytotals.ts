@@ -41,8 +41,8 @@ export function totalsOf(info: ListInfo, { active }: Pick<Chosen, 'active'>): To
   return { kind: 'totals', info, by, fn: 'sum', cols, replace: true, below: info.below, pageBreaks: false };
 }
 
-export function drawTotals(held: Totals, redraw: () => void): readonly Node[] {
-  const { info, by, fn, cols } = held;
+export function drawTotals(form: Totals, redraw: () => void): readonly Node[] {
+  const { info, by, fn, cols } = form;
   const columns = info.columns.map(one => [String(one.col), columnWords(one, true)] as const);
   const list = el('div', 'tidy-columns');
   list.append(
@@ -58,27 +58,27 @@ export function drawTotals(held: Totals, redraw: () => void): readonly Node[] {
     field(
       'A new group at each change in',
       choice('tidy-by', columns, String(by), value => {
-        held.by = Number(value);
-        cols.delete(held.by);
+        form.by = Number(value);
+        cols.delete(form.by);
         redraw();
       }),
     ),
     field(
       'Work out',
       choice('tidy-fn', TOTAL_KINDS, fn, value => {
-        held.fn = value;
+        form.fn = value;
       }),
     ),
     el('p', null, 'Put a total in:'),
     list,
-    tick('tidy-replace', 'Replace the totals there', held.replace, ticked => {
-      held.replace = ticked;
+    tick('tidy-replace', 'Replace the totals there', form.replace, ticked => {
+      form.replace = ticked;
     }),
-    tick('tidy-below', 'Totals under each group (untick: over it)', held.below, ticked => {
-      held.below = ticked;
+    tick('tidy-below', 'Totals under each group (untick: over it)', form.below, ticked => {
+      form.below = ticked;
     }),
-    tick('tidy-pages', 'A new page for each group', held.pageBreaks, ticked => {
-      held.pageBreaks = ticked;
+    tick('tidy-pages', 'A new page for each group', form.pageBreaks, ticked => {
+      form.pageBreaks = ticked;
     }),
   ];
 }

@@ -27,7 +27,7 @@ import type { ChangeMade, Feature } from '../app/types.ts';
 import { type HalfTyped, keepTelling, tellTyped } from '../app/typing/halftyped.ts';
 import { firstBox, focusOn, keepingKeyboard, passesToMenu, tabRound } from './keyboard.ts';
 
-type WindowMade<Held> = {
+type WindowMade<Form> = {
   readonly id: WindowId;
   readonly heading: readonly [id: ElementId, words: string];
   /** What it is about: when that gives way to another, the window closes. */
@@ -54,27 +54,27 @@ type WindowMade<Held> = {
   readonly keys?: { readonly [key: string]: () => void };
   /** What gets the keyboard, where that is not the first box. */
   readonly first?: () => HTMLElement | null;
-  readonly draw?: (held: Held) => void;
+  readonly draw?: (form: Form) => void;
   /** Words that are written in it and not kept yet, for a crash to leave: the text is '' for none. */
-  readonly written?: (held: Held) => HalfTyped;
+  readonly written?: (form: Form) => HalfTyped;
   /**
    * What the words in its box of several lines are about, such as a cell. Written and not kept, they stand there again when it
    * is opened on the same.
    */
-  readonly lines?: (held: Held) => string;
+  readonly lines?: (form: Form) => string;
   /** What Escape does, where it does not just close the window. */
   readonly escape?: () => void;
   /** Empties what `draw` filled. */
   readonly closed?: () => void;
 };
 
-type PageWindow<Held> = {
+type PageWindow<Form> = {
   /** Makes its markup, when the page starts. */
   readonly build: () => void;
   /** What it was opened with; null while it is closed. */
-  readonly held: () => Held | null;
+  readonly form: () => Form | null;
   /** `cannot` says why nothing may be changed here: it is shown, and the boxes and the buttons that change are off. */
-  readonly open: (held: Held, cannot?: string | null) => void;
+  readonly open: (form: Form, cannot?: string | null) => void;
   /** Draws it again from its record; the keyboard stays where it is. */
   readonly redraw: () => void;
   readonly close: () => void;
@@ -97,7 +97,7 @@ type PageWindow<Held> = {
 };
 
 type Shown = {
-  readonly frame: () => HTMLElement;
+  readonly root: () => HTMLElement;
   readonly about: WindowMade<never>['about'];
   readonly press: (event: KeyboardEvent) => void;
   readonly close: () => void;
@@ -113,7 +113,7 @@ const leftWords = new Map<string, string>();
 export const isWindowOpen = (): boolean => shown.length > 0;
 
 function freeTheRest(): void {
-  const top = shown.at(-1)?.frame();
+  const top = shown.at(-1)?.root();
   for (const part of document.querySelectorAll<HTMLElement>('body > .bar, body > main, body > .cv-window')) {
     part.inert = top !== undefined && part !== top;
   }
@@ -127,18 +127,18 @@ export function pressKeyInWindow(event: KeyboardEvent): boolean {
 }
 
 /** What one opening knows: an answer that comes after it has nothing to do with the next. */
-type Opening<Held> = { readonly held: Held; readonly cannot: string | null; waits: boolean };
+type Opening<Form> = { readonly form: Form; readonly cannot: string | null; waits: boolean };
 
-export function pageWindow<Held>(made: WindowMade<Held>): PageWindow<Held> {
+export function pageWindow<Form>(made: WindowMade<Form>): PageWindow<Form> {
   const { id, heading, about, width, enter = true } = made;
-  let opening: Opening<Held> | null = null;
+  let opening: Opening<Form> | null = null;
   /** What had the keyboard before. */
   let before: Element | null = null;
 
-  const frame = (): HTMLElement => $(id);
-  const part = (cls: string): HTMLElement => frame().querySelector<HTMLElement>(`.${cls}`)!;
+  const root = (): HTMLElement => $(id);
+  const part = (cls: string): HTMLElement => root().querySelector<HTMLElement>(`.${cls}`)!;
   const foot = (): HTMLButtonElement[] => [...part('cv-window-foot').querySelectorAll('button')];
-  const wayOut = (): HTMLButtonElement => frame().querySelector<HTMLButtonElement>('.cv-window-close')!;
+  const wayOut = (): HTMLButtonElement => root().querySelector<HTMLButtonElement>('.cv-window-close')!;
 
   function build(): void {
     const { body, aside = [], close, main } = made.make();
@@ -225,12 +225,12 @@ export function pageWindow<Held>(made: WindowMade<Held>): PageWindow<Held> {
 
   function keepWritten(): void {
     if (written !== null || opening === null) return;
-    const first = made.written!(opening.held);
+    const first = made.written!(opening.form);
     written = first;
     tellTyped(first);
     keepTelling(first, told => {
       if (opening === null || written !== told) return null;
-      if (!opening.waits) written = made.written!(opening.held);
+      if (!opening.waits) written = made.written!(opening.form);
       return written;
     });
   }
@@ -244,7 +244,7 @@ export function pageWindow<Held>(made: WindowMade<Held>): PageWindow<Held> {
   /** Rows that are put in over a cell make another of it. */
   const wordsKey = (box: HTMLTextAreaElement): string => {
     const place = about === 'sheet' ? [state.sheetId, linesMark(state.changes)] : [];
-    return JSON.stringify([box.id, made.lines?.(opening!.held), ...place]);
+    return JSON.stringify([box.id, made.lines?.(opening!.form), ...place]);
   };
 
   const linesBoxes = (): readonly HTMLTextAreaElement[] =>
@@ -253,13 +253,13 @@ export function pageWindow<Held>(made: WindowMade<Held>): PageWindow<Held> {
   // --- Drawing ------------------------------------------------------------------------------------------------------
 
   function draw(): void {
-    const { held, cannot } = opening!;
+    const { form, cannot } = opening!;
     const changing = () => [
       ...part('cv-window-body').querySelectorAll<HTMLInputElement>('input, select, textarea'),
       ...foot().filter(press => press !== wayOut()),
     ];
     for (const control of changing()) control.disabled = false;
-    made.draw?.(held);
+    made.draw?.(form);
     for (const box of linesBoxes()) {
       const words = leftWords.get(wordsKey(box));
       if (words !== undefined && cannot === null && !box.readOnly) writeOn(box.id as ElementId, words);
@@ -277,15 +277,15 @@ export function pageWindow<Held>(made: WindowMade<Held>): PageWindow<Held> {
     focusOn(first ?? foot().findLast(press => !press.disabled && press.getClientRects().length > 0));
   };
 
-  function open(held: Held, cannot: string | null = null): void {
+  function open(form: Form, cannot: string | null = null): void {
     tell('menusClose');
     if (opening === null) {
       before = document.activeElement;
       shown.push(self);
       // The later of two stands over the other.
-      document.body.append(frame());
+      document.body.append(root());
     }
-    opening = { held, cannot, waits: false };
+    opening = { form, cannot, waits: false };
     astray = false;
     part('modal-card').ariaBusy = null;
     say(null);
@@ -295,13 +295,13 @@ export function pageWindow<Held>(made: WindowMade<Held>): PageWindow<Held> {
       line.hidden = cannot === null;
     } else if (cannot !== null) show(cannot, 'refused');
     draw();
-    frame().hidden = false;
+    root().hidden = false;
     freeTheRest();
     focusFirst();
   }
 
   function redraw(): void {
-    if (opening !== null && !keepingKeyboard(frame(), draw)) focusFirst();
+    if (opening !== null && !keepingKeyboard(root(), draw)) focusFirst();
   }
 
   function close(): void {
@@ -310,13 +310,13 @@ export function pageWindow<Held>(made: WindowMade<Held>): PageWindow<Held> {
     if (written !== null) void aside.typingIn(written.book, written.sheet, written.cell, false);
     written = null;
     shown.splice(shown.indexOf(self), 1);
-    const held = document.activeElement === document.body || frame().contains(document.activeElement);
-    frame().hidden = true;
+    const form = document.activeElement === document.body || root().contains(document.activeElement);
+    root().hidden = true;
     made.closed?.();
     // What the window refused is no longer asked for.
     if (made.noted && $('edit-note').dataset['tone'] === 'refused') note(null);
     freeTheRest();
-    if (!held) return;
+    if (!form) return;
     const goesBack = about === 'program' || state.sheetView === null;
     if (goesBack && before instanceof HTMLElement) before.focus();
     if (!goesBack || before?.id === 'grid' || document.activeElement === document.body) focusGrid();
@@ -373,7 +373,7 @@ export function pageWindow<Held>(made: WindowMade<Held>): PageWindow<Held> {
     const isText = key.length === 1 && !own && !ctrlKey && !altKey;
     astray = isText && target === wayOut() && (astray || key !== ' ');
     if (key === 'Escape') (made.escape ?? close)();
-    else if (key === 'Tab' && !ctrlKey && !altKey) tabRound(frame(), shiftKey);
+    else if (key === 'Tab' && !ctrlKey && !altKey) tabRound(root(), shiftKey);
     else if (key === 'Enter' && isKept(event)) {
       const last = foot().at(-1)!;
       if (!last.hidden) last.click();
@@ -382,8 +382,8 @@ export function pageWindow<Held>(made: WindowMade<Held>): PageWindow<Held> {
     event.preventDefault();
   }
 
-  const self: Shown = { about, press, close, frame };
-  return { build, held: () => opening?.held ?? null, open, redraw, close, say, refuse, writeOn, once, change };
+  const self: Shown = { about, press, close, root };
+  return { build, form: () => opening?.form ?? null, open, redraw, close, say, refuse, writeOn, once, change };
 }
 
 const closeAbout =

@@ -44,7 +44,7 @@ before(async () => {
 });
 after(() => page.close());
 
-const held = () => page.run<string>(`document.activeElement.id || document.activeElement.textContent`);
+const form = () => page.run<string>(`document.activeElement.id || document.activeElement.textContent`);
 const value = (id: string) => page.run<string>(`document.getElementById('${id}').value`);
 const typed = () => page.asked.filter(([name]) => name === 'type').length;
 const inCells = `document.getElementById('grid').contains(document.activeElement)`;
@@ -62,7 +62,7 @@ test('a window begins in its first box, goes round with Tab, and leaves no trace
   const stops: string[] = [];
   for (let at = 0; at < 8; at += 1) {
     await page.key('Tab');
-    stops.push(await held());
+    stops.push(await form());
   }
   assert.deepEqual(stops, [
     'sample-note',
@@ -76,7 +76,7 @@ test('a window begins in its first box, goes round with Tab, and leaves no trace
   ]);
   await page.key('Tab', { shift: true });
   await page.key('Tab', { shift: true });
-  assert.equal(await held(), 'a-word 0word 0');
+  assert.equal(await form(), 'a-word 0word 0');
   await page.key('b', { ctrl: true });
   await page.key('Escape');
   await page.until(`document.getElementById('sample').hidden && ${inCells}`);
@@ -123,7 +123,7 @@ test('a refusal stands where the eye is, and nothing typed is lost', async () =>
   go();
   await page.until(`document.getElementById('sample-said').textContent === 'ab put in.'`);
   assert.equal(typed(), before + 1);
-  assert.equal(await held(), 'sample-text');
+  assert.equal(await form(), 'sample-text');
 
   // Closed while an answer is awaited it stays closed, and a refusal is heard all the same.
   answered = new Promise<void>(resolve => {
@@ -170,11 +170,11 @@ test('tabs, colours and rows of buttons are walked by the arrows, the keyboard s
   await open();
   await page.run(`document.querySelector('#sample-tabs [aria-selected="true"]').focus()`);
   await page.keys('ArrowRight');
-  assert.equal(await held(), 'More');
+  assert.equal(await form(), 'More');
   await page.keys('Tab');
-  assert.equal(await held(), 'sample-tick');
+  assert.equal(await form(), 'sample-tick');
   await page.keys('Tab', 'ArrowRight');
-  assert.equal(await held(), '?');
+  assert.equal(await form(), '?');
   await page.keys('Tab', 'End', 'Enter');
   const chosen = `document.activeElement.ariaPressed + document.activeElement.dataset.hex`;
   const last = await page.run(`[...document.querySelectorAll('#sample .cv-swatch')].at(-1).dataset.hex`);
@@ -193,7 +193,7 @@ test('tabs, colours and rows of buttons are walked by the arrows, the keyboard s
   // A press on words leaves the keyboard where it is; a key of the window's own works there, and not in a box.
   await page.press('#sample-what');
   await page.keys('Tab');
-  assert.equal(await held(), 'sample-text');
+  assert.equal(await form(), 'sample-text');
   await page.keys('+');
   assert.equal(await value('sample-text'), '+');
   await page.keys('Tab', 'Tab', '+');
@@ -206,7 +206,7 @@ test('of two windows the later one has the keyboard, and gives it back', async (
   page.window.send('qor:menu-action', { action: 'about' });
   await page.until(`document.activeElement.id === 'close-about'`);
   await page.keys('Tab', 'Tab', 'Escape');
-  assert.equal(await held(), 'sample-text');
+  assert.equal(await form(), 'sample-text');
   await page.keys('Escape');
   assert.equal(await page.run(inCells), true);
 });
@@ -218,10 +218,10 @@ test('the gallery is searched, walked and opened from by the keyboard alone', as
   await page.write('work');
   assert.equal(await items(), 'invoice--Harbour,invoice--Amber');
   await page.keys('Enter', 'Tab', 'End', 'Enter');
-  assert.equal(await held(), 'Amber');
+  assert.equal(await form(), 'Amber');
   assert.equal(await items(), 'invoice--Amber');
   await page.keys('Tab', 'Tab');
-  assert.equal(await held(), 'InvoiceAmber');
+  assert.equal(await form(), 'InvoiceAmber');
   await page.keys('Enter');
   await page.until(`document.getElementById('template-gallery').hidden && ${inCells}`);
   assert.deepEqual(page.asked.at(-1), ['newFromTemplate', 'invoice--Amber']);
@@ -246,7 +246,7 @@ test('a window goes with its workbook, and opens to be looked at where nothing m
   );
   // Words typed all the same close nothing at their first space, to go on in a cell.
   await page.write('Is it');
-  assert.equal(await held(), 'sample-close');
+  assert.equal(await form(), 'sample-close');
   await page.keys('ArrowDown', ' ');
   await page.until(`document.getElementById('sample').hidden`);
 });

@@ -44,7 +44,7 @@ import {
   standsInWay,
 } from './readers.ts';
 import { sheetOf } from './scan.ts';
-import { filled, type LaidOut, spilled } from './spills.ts';
+import { filled, type SpillLaid, spilled } from './spills.ts';
 import { FILE_ALONE, laidOver, laidWith, placeOf, refusalOf } from './state.ts';
 import { comparison, sameAnswer, show } from './stored.ts';
 import type {
@@ -154,7 +154,7 @@ function plainOutcome(state: CalcState, value: PlainValue): Outcome {
 }
 
 /** A value laid out, with how Excel keeps it and what the working out noted. */
-export function outcomeOf(state: CalcState, laidOut: LaidOut): Outcome {
+export function outcomeOf(state: CalcState, laidOut: SpillLaid): Outcome {
   const { value, spill, blocked, dynamic } = laidOut;
   const rich = typeof value === 'object' ? richOfAnswer(state, value, blocked) : null;
   return { value, spill, blocked, dynamic, rich, readsSpill: state.notes.readSpill };
@@ -215,7 +215,7 @@ function check(state: CalcState, formula: CalcFormula): string | null {
     return 'holds a value Excel keeps in a way this app does not read yet';
   }
   try {
-    return laidOver(state, FILE_ALONE, () => heldTo(state, formula, stored));
+    return laidOver(state, FILE_ALONE, () => checked(state, formula, stored));
   } catch (error) {
     const refusal = refusalOf(error);
     if (refusal === null) throw error;
@@ -226,15 +226,15 @@ function check(state: CalcState, formula: CalcFormula): string | null {
 const OTHER_DAY =
   'uses TODAY, whose answer changes with the clock, and the stored one is that of no day this app can tell';
 
-function heldTo(state: CalcState, formula: CalcFormula, stored: StoredValue): string | null {
+function checked(state: CalcState, formula: CalcFormula, stored: StoredValue): string | null {
   const outcome = compute(state, formula);
   const { askedDay } = state.notes;
   const problem = comparedTo(state, formula, stored, outcome);
-  return problem === null || !askedDay ? problem : heldToItsDay(state, formula, stored, outcome);
+  return problem === null || !askedDay ? problem : checkedOnDay(state, formula, stored, outcome);
 }
 
 /** The day is another one since: the stored answer is right where an earlier day comes to it. */
-function heldToItsDay(state: CalcState, formula: CalcFormula, stored: StoredValue, outcome: Outcome): string | null {
+function checkedOnDay(state: CalcState, formula: CalcFormula, stored: StoredValue, outcome: Outcome): string | null {
   const reproduced = (): boolean => comparedTo(state, formula, stored, compute(state, formula)) === null;
   return wasAnswered(state, outcome.value, stored, reproduced) ? null : OTHER_DAY;
 }
@@ -363,7 +363,7 @@ export function reach(
     if (walk.placeOf(reader) !== -1 || !(reader.typed || stands(state, reader))) continue;
     const place = walk.take(reader);
     const problem = heldToFile(reader);
-    if (problem !== null) return refused(state, reader, problem);
+    if (problem !== null) return refusedAt(state, reader, problem);
     join(state, reader, place, list, add);
   }
   for (let at = 0; at < list.length; at++) {
@@ -387,22 +387,22 @@ export function reach(
       if (block?.spill === true && before === from && !reader.typed) continue;
       const place = before === -1 ? walk.take(reader) : before;
       // Among thousands that read all of them, looking on would take the square of their number.
-      if (from === place && !isFree(state)) return refused(state, reader, loopProblem(state, reader));
+      if (from === place && !isFree(state)) return refusedAt(state, reader, loopProblem(state, reader));
       if (from !== -1 && !inWay) walk.edge(from, place);
       if (before !== -1) continue;
       const problem = heldToFile(reader);
-      if (problem !== null) return refused(state, reader, problem);
+      if (problem !== null) return refusedAt(state, reader, problem);
       join(state, reader, place, list, add);
     }
     if (own === null || told.length === 0) continue;
-    if (!isFree(state) && readsItself(state, own)) return refused(state, own, loopProblem(state, own));
+    if (!isFree(state) && readsItself(state, own)) return refusedAt(state, own, loopProblem(state, own));
     for (const audience of told) walk.tells(from, audience);
   }
   const order = walk.ordered();
   if (order.length === walk.formulas.length) return { ok: true, walk, order, looped: [] };
   const looped = walk.waitingStill();
   if (isFree(state)) return { ok: true, walk, order, looped };
-  return refused(state, looped[0]!, loopProblem(state, looped[0]!));
+  return refusedAt(state, looped[0]!, loopProblem(state, looped[0]!));
 }
 
 /** A name that picks its cells while it is worked out may read any cell, its reader's own too: that is no loop. */
@@ -416,7 +416,7 @@ function loopProblem(state: CalcState, formula: CalcFormula): string {
   return 'is part of a loop of formulas that depend on each other';
 }
 
-function refused(state: CalcState, formula: CalcFormula, problem: string): FormulaRefusal {
+function refusedAt(state: CalcState, formula: CalcFormula, problem: string): FormulaRefusal {
   return { ok: false, formula, why: `${placeOf(state, formula)} ${problem}` };
 }
 

@@ -8,7 +8,7 @@ import { sheetOf } from './scan.ts';
 import { shownFormula } from './typedformula.ts';
 import type { CalcFormula, CalcSheet, CalcState } from './types.ts';
 
-const refuse = (what: string): never => {
+const notWritten = (what: string): never => {
   throw new Unsupported(`FORMULATEXT of ${what}, which this app does not write as Excel does yet`);
 };
 
@@ -35,22 +35,24 @@ export function formulaText(
   row: number,
   col: number,
 ): string | null {
-  if (formula === null) return inOlderBlock(state, sheet, row, col) ? refuse('an array formula over a block') : null;
-  if (formula.t === 'dataTable') refuse('a what-if data table');
-  if (formula.t === 'array' && !isFileDynamic(state, formula)) refuse('an array formula over a block');
+  if (formula === null)
+    return inOlderBlock(state, sheet, row, col) ? notWritten('an array formula over a block') : null;
+  if (formula.t === 'dataTable') notWritten('a what-if data table');
+  if (formula.t === 'array' && !isFileDynamic(state, formula)) notWritten('an array formula over a block');
   const { master } = formula;
   const text =
     // One filled down has a text of its own, though another is read for it.
     master === null || formula.text !== ''
       ? formula.text
-      : (state.options.translate?.(master.text, row - master.row, col - master.col).text ?? refuse('a copied formula'));
-  if (/\[#this row\]/i.test(text)) refuse('a formula that reads its own row of a table');
+      : (state.options.translate?.(master.text, row - master.row, col - master.col).text ??
+        notWritten('a copied formula'));
+  if (/\[#this row\]/i.test(text)) notWritten('a formula that reads its own row of a table');
   // The sheet may have another name by now than the one that formulas typed here know it by.
-  if (formula.typed && text.includes('!')) refuse('a formula typed here that names a sheet');
+  if (formula.typed && text.includes('!')) notWritten('a formula typed here that names a sheet');
   const parsed = treeOf(formula);
-  if (!parsed.ok) refuse('a formula that cannot be read');
+  if (!parsed.ok) notWritten('a formula that cannot be read');
   else if (formula.t !== 'array' && !formula.typed && arrayKind(parsed.ast, questionsOf(state, sheet)) !== null) {
-    refuse('a formula that takes one value of many (an @)');
+    notWritten('a formula that takes one value of many (an @)');
   }
   return shownFormula(text);
 }

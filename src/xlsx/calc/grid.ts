@@ -47,17 +47,17 @@ export class LateRows {
   }
 
   /** Sees to it that the rows of a band are there. */
-  need(band: number): void {
+  readBand(band: number): void {
     if (this.#waiting[band] !== 1) return;
     this.#waiting[band] = 0;
     this.#left--;
     this.#read(band << BITS, (band << BITS) + MASK);
   }
 
-  needRows(top: number, bottom: number): void {
+  readRows(top: number, bottom: number): void {
     if (this.#left === 0) return;
     const last = Math.min(bottom >> BITS, this.#waiting.length - 1);
-    for (let band = top >> BITS; band <= last; band++) this.need(band);
+    for (let band = top >> BITS; band <= last; band++) this.readBand(band);
   }
 }
 
@@ -75,7 +75,7 @@ export class CellGrid<T> {
   }
 
   get size(): number {
-    this.#late?.needRows(0, MAX_ROW);
+    this.#late?.readRows(0, MAX_ROW);
     return this.#size;
   }
 
@@ -84,7 +84,7 @@ export class CellGrid<T> {
     if (band !== undefined) return band[row & MASK];
     if (this.#late === null) return undefined;
     // A band that was read is there for every column that has a cell in it.
-    this.#late.need(row >> BITS);
+    this.#late.readBand(row >> BITS);
     return this.#columns[col]?.[row >> BITS]?.[row & MASK];
   }
 
@@ -177,7 +177,7 @@ export class CellGrid<T> {
 
   /** Takes in the cells of another grid, each where its row and column went. Nothing is here yet. Answers the columns. */
   putMoved(from: CellGrid<T>, { rows, cols }: GridMoves): readonly number[] {
-    from.#late?.needRows(0, MAX_ROW);
+    from.#late?.readRows(0, MAX_ROW);
     const runs = rows.breaks.map(first => ({ first, to: rows.line(first) }));
     for (const col of from.#used) {
       const across = cols.line(col);
@@ -211,14 +211,14 @@ export class CellGrid<T> {
     return this.eachUnder<T, R>(undefined, area, visit);
   }
 
-  /** The same with another grid laid over this one: where it holds a cell, that one is visited instead. */
+  /** As `each`, with another grid laid over this one: where it holds a cell, that one is visited instead. */
   eachUnder<O, R>(
     over: CellGrid<O> | undefined,
     area: Area,
     visit: (row: number, col: number, value: T | O) => Answer<R>,
   ): R | null {
-    this.#late?.needRows(area.top, area.bottom);
-    if (over !== undefined) over.#late?.needRows(area.top, area.bottom);
+    this.#late?.readRows(area.top, area.bottom);
+    if (over !== undefined) over.#late?.readRows(area.top, area.bottom);
     const columns = within(this.#used, area);
     const laid = over === undefined || over.#size === 0 ? null : over;
     const places = laid === null ? columns : union(columns, within(laid.#used, area));
@@ -295,7 +295,7 @@ export class SheetGrids<T> {
   #last: CellGrid<T> | undefined = undefined;
   /** What stood where something was put in, while that is to be put back. */
   #before: Before<T>[] | null = null;
-  /** The same of what was being remembered around that. */
+  /** What was being remembered as that began, the latest last. */
   readonly #around: (Before<T>[] | null)[] = [];
 
   get empty(): boolean {

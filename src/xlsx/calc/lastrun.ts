@@ -19,11 +19,11 @@ import type {
   CalcFormula,
   CalcState,
   FormulaMemo,
+  HiddenRows,
   Inputs,
   InputsByCell,
   LastRun,
   Outcome,
-  RowsOverlay,
   SheetCell,
   ValueInput,
   ValueInputs,
@@ -54,7 +54,7 @@ export function changedSince(
   last: LastRun,
   inputs: Inputs,
   forced: readonly SheetCell[],
-  rows: RowsOverlay | null,
+  rows: HiddenRows | null,
 ): ReadonlySet<CalcFormula> | null {
   if (last.rows !== rows || last.forced.length !== forced.length) return null;
   if (forced.some(({ sheet, row, col }, at) => !sameCell(last.forced[at], sheet, row, col))) return null;

@@ -46,7 +46,7 @@ export function sheetsBetween(
   return sheetsFrom(options.order ?? asOpened, from, to) ?? sheetsFrom(asOpened, from, to);
 }
 
-/** The same among sheets in any order. */
+/** A run of sheets among some in any order, both its ends among them; null where one of the two is not there. */
 export function sheetsFrom(order: readonly SheetKey[], from: SheetKey, to: SheetKey): readonly SheetKey[] | null {
   const [first, last] = [order.indexOf(from), order.indexOf(to)].toSorted((a, b) => a - b) as [number, number];
   return first < 0 ? null : order.slice(first, last + 1);

@@ -11,7 +11,7 @@ const ASKS_DAY = /\bTODAY\(/i;
 /** More of them whose readers cannot all be worked out are not looked through one by one. */
 const FEW = 200;
 
-/** Those that can be worked out with all that reads them; the others stay as the file has them. */
+/** Formulas that ask for the day and can be worked out with all that reads them; the others stay as the file has them. */
 function outdated(state: CalcState): readonly CalcFormula[] {
   const names = [...state.names].flatMap(([name, all]) => (all.some(({ text }) => ASKS_DAY.test(text)) ? [name] : []));
   const asks = (formula: CalcFormula): boolean => {
@@ -24,7 +24,7 @@ function outdated(state: CalcState): readonly CalcFormula[] {
   return found.length > FEW ? [] : found.filter(formula => affected(state, [formula]).ok);
 }
 
-/** Those with others that have to be worked out: the very same list again for the same others. */
+/** The outdated cells with others that have to be worked out: the very same list again for the same others. */
 export function withOutdated(state: CalcState, forced: readonly SheetCell[]): readonly SheetCell[] {
   state.outdated ??= outdated(state);
   if (state.outdated.length === 0) return forced;

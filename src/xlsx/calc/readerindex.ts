@@ -104,7 +104,7 @@ export class ReaderIndex {
     return found.length === 1 ? [this.#formulas[found[0]!]!] : found.map(at => this.#formulas[at]!);
   }
 
-  /** The same, all in the order the formulas were given. */
+  /** The readers of one cell, all in the order the formulas were given. */
   inOrder(sheet: SheetKey, row: number, col: number, audiences: Audiences | null = null): CalcFormula[] {
     const narrow = this.#narrow(sheet, row, col, audiences);
     return merged(narrow, this.#wide(sheet, row, col, audiences)).map(at => this.#formulas[at]!);

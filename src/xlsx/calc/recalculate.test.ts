@@ -155,7 +155,7 @@ test('a sheet added since opening is read under the name it was given, its own f
     { S: { A1: 1, B1: ['=A1', 1] } },
     {
       calc: {
-        original: part => (part === 'new' ? copy : textOf(book.pkg.read(part))),
+        textOf: part => (part === 'new' ? copy : textOf(book.pkg.read(part))),
         extraSheets: [{ index: 'n1', name: 'Copy', part: 'new', type: 'worksheet' }],
       },
     },

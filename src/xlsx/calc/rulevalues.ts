@@ -11,7 +11,7 @@ import { isRef } from '../formula/values.ts';
 import type { CellPlace } from '../read/types.ts';
 import { recalculate } from './recalculate.ts';
 import { refusalOf } from './state.ts';
-import { memoOf, NOT_HELD, VOLATILE } from './typed.ts';
+import { memoOf, NOT_TYPED, VOLATILE } from './typed.ts';
 import type { CalcRefusal, CalcState, FormulaInput, RulePlace, ValueInput } from './types.ts';
 
 const FIRST_CELL: RulePlace = { row: 1, col: 1, anchor: null };
@@ -135,7 +135,7 @@ function functionProblem(state: CalcState, tree: FormulaNode): string | null {
   walk(tree, node => {
     if (problem !== null || node.t !== 'fn') return;
     if (VOLATILE.has(node.name)) problem = `${node.name}, whose answer changes every time Excel works it out`;
-    else if (!state.functions.has(node.name) || NOT_HELD.has(node.name)) {
+    else if (!state.functions.has(node.name) || NOT_TYPED.has(node.name)) {
       problem = `${node.raw}, which this app does not work out there yet`;
     }
   });

@@ -40,7 +40,7 @@ function scan(state: CalcState, sheet: SheetKey): CalcSheet | null {
   if (info === undefined || info.type !== 'worksheet' || info.part === null) return null;
   const { options } = state;
   const { part } = info;
-  const text = options.original(part);
+  const text = options.textOf(part);
   const scanned = options.scanOf?.(part) ?? scanSheet(text);
   const { zeroHeight } = scanned.format;
   const unlikeUnlisted = new Set<number>();
@@ -142,7 +142,7 @@ export function putRow(
   );
 }
 
-/** The same for some cells that have been read. */
+/** Puts in the values of some cells that have been read. */
 export function putValues(
   { values, rich }: Pick<CalcSheet, 'values' | 'rich'>,
   cells: readonly CellRecord[],

@@ -19,7 +19,7 @@ import { placeOf, WholeRefusal } from './state.ts';
 import type { CalcFormula, CalcState, Outcome, Spill, Stop } from './types.ts';
 
 /** What laying an answer out adds to a formula's outcome. */
-export type LaidOut = Pick<Outcome, 'value' | 'spill' | 'blocked' | 'dynamic'>;
+export type SpillLaid = Pick<Outcome, 'value' | 'spill' | 'blocked' | 'dynamic'>;
 
 /** The errors Excel keeps only as rich values. */
 const RICH = new Set([
@@ -37,7 +37,7 @@ const RICH = new Set([
 const SPILL_ERROR = err('#SPILL!');
 
 /** Lays a dynamic array's answer of several values out from the formula's cell. */
-export function spilled(state: CalcState, formula: CalcFormula, answer: ArrayValue): LaidOut {
+export function spilled(state: CalcState, formula: CalcFormula, answer: ArrayValue): SpillLaid {
   const { row, col } = formula;
   const { last, height } = tallOf(answer);
   const area = { top: row, left: col, bottom: row + height - 1, right: col + last.length - 1 };
@@ -147,7 +147,7 @@ const pivotsOn = ({ laid, options }: CalcState, { sheet }: CalcFormula): readonl
   laid.joinsNow ? (options.pivotsOf?.(sheet) ?? []).map(({ area }) => area) : [];
 
 /** Lays the answer of an array formula of the older kind over its block, as Excel stretches and cuts it. */
-export function filled(state: CalcState, formula: CalcFormula, raw: FormulaValue, context: EvalContext): LaidOut {
+export function filled(state: CalcState, formula: CalcFormula, raw: FormulaValue, context: EvalContext): SpillLaid {
   const { head, last, height } = tallOf(toArray(raw, context));
   const rowAt = (i: number): readonly FormulaValue[] | undefined => head[i] ?? (i < height ? last : undefined);
   const own = oneCell(formula.row, formula.col);
@@ -195,7 +195,7 @@ export const isRichError = (value: PlainValue): value is ErrorValue =>
 const firstRich = (values: readonly PlainValue[]): ErrorValue | null => values.find(isRichError) ?? null;
 
 /** Refuses a spill that holds an error Excel keeps only as a rich value. */
-export function richless<T extends Pick<LaidOut, 'spill'>>(state: CalcState, formula: CalcFormula, laidOut: T): T {
+export function richless<T extends Pick<SpillLaid, 'spill'>>(state: CalcState, formula: CalcFormula, laidOut: T): T {
   const rich = laidOut.spill === null ? null : firstRich(laidOut.spill.values);
   if (rich === null) return laidOut;
   throw new WholeRefusal(

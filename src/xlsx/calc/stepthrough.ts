@@ -27,17 +27,17 @@ export function stepsOf(formula: string, work: Work): FormulaSteps {
     return { ok: false, why: 'This formula cannot be read, so it cannot be stepped through.', steps: [] };
   }
   let tree = parsed.ast;
-  const run: Run = { prefixes: otherBooks(formula, tree), exact: new Map(), kept: new Set() };
+  const run: Run = { prefixes: otherBooks(formula, tree), exact: new Map(), asIs: new Set() };
   const steps: FormulaStep[] = [];
   for (let pieces = 0; pieces < MOST_PIECES; ) {
-    const piece = pieceOf(tree, run.kept) ?? (isKnown(tree) ? null : tree);
+    const piece = pieceOf(tree, run.asIs) ?? (isKnown(tree) ? null : tree);
     if (piece === null) break;
     const whole = piece === tree;
     const answer = isElsewhere(piece) ? null : workPiece(piece, whole, run, work);
     // A list is worked out together with what uses it, and what is not worked out with what may do without it.
     const kept = answer === null ? unneeded(tree, piece, run, work) : answer.many && !whole ? piece : null;
     if (kept !== null) {
-      run.kept.add(kept);
+      run.asIs.add(kept);
       continue;
     }
     steps.push(written(tree, piece, run));
@@ -62,7 +62,7 @@ type Run = {
   /** For a value read from a cell: the cell, which is what later pieces are given. */
   readonly exact: Map<FormulaNode, string>;
   /** Left as they stand for the call or operator around them. */
-  readonly kept: Set<FormulaNode>;
+  readonly asIs: Set<FormulaNode>;
 };
 
 /**
@@ -88,7 +88,7 @@ function unneeded(tree: FormulaNode, piece: FormulaNode, run: Run, work: Work): 
   const around: (readonly [call: FormulaNode, answer: FormulaNode])[] = [];
   walk(tree, node => {
     if (node.t !== 'fn' || !CHOOSERS.has(node.name)) return;
-    const answer = node.args.slice(1).find(arg => holds(arg, one => one === piece));
+    const answer = node.args.slice(1).find(arg => someNode(arg, one => one === piece));
     if (answer !== undefined) around.push([node, answer]);
   });
   const found = around.findLast(([call]) => !isElsewhere(call) && workPiece(call, call === tree, run, work) !== null);
@@ -208,7 +208,7 @@ function replaced(tree: FormulaNode, piece: FormulaNode, value: FormulaNode): Fo
 
 // ---------------------------------------------------------------- other workbooks
 
-function holds(tree: FormulaNode, wanted: (node: FormulaNode) => boolean): boolean {
+function someNode(tree: FormulaNode, wanted: (node: FormulaNode) => boolean): boolean {
   let found = false;
   walk(tree, node => {
     found ||= wanted(node);
@@ -219,7 +219,7 @@ function holds(tree: FormulaNode, wanted: (node: FormulaNode) => boolean): boole
 const isOutside = (node: FormulaNode): boolean => (node.t === 'ref' || node.t === 'name') && node.external;
 
 /** The piece holds a reference or name of another workbook, which no step may show a value for. */
-const isElsewhere = (piece: FormulaNode): boolean => holds(piece, isOutside);
+const isElsewhere = (piece: FormulaNode): boolean => someNode(piece, isOutside);
 
 function otherBooks(formula: string, tree: FormulaNode): ReadonlyMap<FormulaNode, string> {
   const found = new Map<FormulaNode, string>();

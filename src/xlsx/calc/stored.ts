@@ -109,7 +109,7 @@ export function sameValue(a: StoredValue, b: StoredValue): boolean {
   return a.kind === 'blank' && b.kind === 'blank';
 }
 
-/** The same as an answer: a file may keep the end of a line as one character where the formula makes it of two. */
+/** Whether two are one answer: a file may keep the end of a line as one character where the formula makes it of two. */
 export function sameAnswer(a: StoredValue, b: StoredValue): boolean {
   if (sameValue(a, b)) return true;
   return typeof a === 'string' && typeof b === 'string' && a.replaceAll('\r\n', '\n') === b.replaceAll('\r\n', '\n');

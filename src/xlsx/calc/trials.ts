@@ -67,7 +67,7 @@ const isWide = (state: CalcState, formula: CalcFormula | null): boolean =>
   formula !== null && (formula.t === 'dataTable' || formula.t === 'array' || blockOf(state, formula) !== null);
 
 /** Refuses a path with a formula of the file on it that does not come to what the file stores for it. */
-export function holdPath(state: CalcState, path: readonly CalcFormula[], proven: ReadonlySet<CalcFormula>): void {
+export function checkPath(state: CalcState, path: readonly CalcFormula[], proven: ReadonlySet<CalcFormula>): void {
   for (const formula of path) {
     const problem = formula.typed || proven.has(formula) ? null : selfCheck(state, formula);
     if (problem !== null) throw new WholeRefusal(`${placeOf(state, formula)} ${problem}`);
@@ -114,7 +114,7 @@ export function trialOf(state: CalcState, cell: SheetCell, at: SheetCell, proven
   return value =>
     withRoom(state, () => {
       try {
-        if (!held) holdPath(state, path, provenOf(state, proven));
+        if (!held) checkPath(state, path, provenOf(state, proven));
         held = true;
         const answer = tried(state, path, [{ ...cell, value }], [at]);
         return answer && { ok: true, value: answer[0]! };

@@ -79,7 +79,7 @@ const MOST_IN_TEXT = 255;
 const MOST_CALLS = 64;
 
 /** Why a typed formula is refused; never leaves this module. */
-class Refused extends Error {
+class Slip extends Error {
   readonly kind: 'unreadable' | 'refused';
   /** Where in what was typed. */
   at: number | undefined;
@@ -92,7 +92,7 @@ class Refused extends Error {
 }
 
 /** One bracket open while the text is read. */
-type Frame = {
+type Bracket = {
   readonly kind: 'LET' | 'LAMBDA' | 'call' | 'bracket';
   /** The function called, in capitals; "" for a bracket of its own. */
   readonly fn: string;
@@ -116,7 +116,7 @@ type Reading = {
   readonly unknown: string[];
   unknownAt: number;
   /** The innermost last. */
-  readonly frames: Frame[];
+  readonly brackets: Bracket[];
   /** Nothing but spaces since the bracket or comma that began the argument. */
   fresh: boolean;
 };
@@ -124,7 +124,7 @@ type Reading = {
 export function fileFormula(typed: string, context: FormulaContext): FileFormula {
   try {
     const reading = read(typed, context);
-    const text = reading.out.join('') + ')'.repeat(reading.frames.length);
+    const text = reading.out.join('') + ')'.repeat(reading.brackets.length);
     const parsed = parse(text);
     if (!parsed.ok) {
       const at = placeTyped(reading, parsed.at);
@@ -132,14 +132,14 @@ export function fileFormula(typed: string, context: FormulaContext): FileFormula
       // Excel has a space between two blocks of cells alone.
       const isBeside = /["\d]/.test(text[parsed.at] ?? '') && isSpace(text.charCodeAt(parsed.at - 1));
       const why = isBeside ? SIDE_BY_SIDE : `This formula cannot be read: ${parsed.what}${where}.`;
-      throw new Refused(why, 'unreadable', at);
+      throw new Slip(why, 'unreadable', at);
     }
     const slip = slipIn(parsed.ast);
-    if (slip !== null) throw new Refused(slip, 'unreadable');
-    if (runMisplaced(parsed.ast)) throw new Refused(RUN_OF_CELLS);
+    if (slip !== null) throw new Slip(slip, 'unreadable');
+    if (runMisplaced(parsed.ast)) throw new Slip(RUN_OF_CELLS);
     return { ok: true, text };
   } catch (error) {
-    if (!(error instanceof Refused)) throw error;
+    if (!(error instanceof Slip)) throw error;
     const { message, kind, at } = error;
     const why = wrongMarks(typed, context.sheets) ?? otherMarks(typed) ?? message;
     return { ok: false, why, kind, ...(at === undefined ? {} : { at }) };
@@ -220,21 +220,21 @@ function placeTyped({ text, out, starts }: Reading, at: number): number {
 }
 
 function read(typed: string, context: FormulaContext): Reading {
-  if (!typed.startsWith('=')) throw new Refused('A formula starts with "=".');
+  if (!typed.startsWith('=')) throw new Slip('A formula starts with "=".');
   // A file would read a carriage return back as a line feed.
   const text = typed.slice(1).replace(/\r\n?/g, '\n');
   if (text.trim() === '') {
-    throw new Refused('There is nothing after the "=". Type what it should work out, or press Escape.', 'unreadable');
+    throw new Slip('There is nothing after the "=". Type what it should work out, or press Escape.', 'unreadable');
   }
   if (typed.length > MOST_CHARACTERS)
-    throw new Refused('A formula can be at most 8,192 characters long — Excel would not take this one.', 'unreadable');
+    throw new Slip('A formula can be at most 8,192 characters long — Excel would not take this one.', 'unreadable');
   if (!fitsMarkup(text)) {
     const why =
       'This formula holds a character that no workbook can keep in a formula. CHAR or UNICHAR can stand for it.';
-    throw new Refused(why, 'unreadable');
+    throw new Slip(why, 'unreadable');
   }
   const [out, starts, unknown]: [string[], number[], string[]] = [[], [], []];
-  const reading: Reading = { text, context, out, starts, unknown, unknownAt: 0, frames: [], fresh: false };
+  const reading: Reading = { text, context, out, starts, unknown, unknownAt: 0, brackets: [], fresh: false };
   let at = 0;
   try {
     while (at < text.length) {
@@ -246,17 +246,17 @@ function read(typed: string, context: FormulaContext): Reading {
       at = end;
     }
   } catch (error) {
-    if (!(error instanceof Refused)) throw error;
+    if (!(error instanceof Slip)) throw error;
     error.at ??= at + 1;
     if (unknown.length === 0) throw error;
   }
-  if (unknown.length > 0) throw new Refused(noNames(unknown), 'refused', reading.unknownAt + 1);
+  if (unknown.length > 0) throw new Slip(noNames(unknown), 'refused', reading.unknownAt + 1);
   return reading;
 }
 
 /** Reads what stands at an offset and answers where it ends. */
 function next(reading: Reading, at: number): number {
-  const { text, out, frames } = reading;
+  const { text, out, brackets } = reading;
   const char = text[at]!;
   if (isSpace(text.charCodeAt(at))) {
     out.push(char);
@@ -264,12 +264,12 @@ function next(reading: Reading, at: number): number {
   }
   const { fresh } = reading;
   reading.fresh = false;
-  const frame = frames.at(-1);
+  const bracket = brackets.at(-1);
   switch (char) {
     case '"': {
       const end = stringEnd(text, at);
       if (end < 0)
-        throw new Refused(
+        throw new Slip(
           'A piece of text in this formula is missing its closing quotation mark.',
           'unreadable',
           text.length + 1,
@@ -282,7 +282,7 @@ function next(reading: Reading, at: number): number {
       return list(reading, at);
     case '#': {
       const length = errorAt(text, at);
-      if (length === 0) throw new Refused(`"${text.slice(at, at + 8)}" is not an error value Excel knows.`);
+      if (length === 0) throw new Slip(`"${text.slice(at, at + 8)}" is not an error value Excel knows.`);
       out.push(text.slice(at, at + length).toUpperCase());
       return at + length;
     }
@@ -291,15 +291,15 @@ function next(reading: Reading, at: number): number {
       open(reading, 'bracket', '');
       return at + 1;
     case ')':
-      if (frames.pop() === undefined) throw new Refused('This formula closes a bracket it never opened.', 'unreadable');
+      if (brackets.pop() === undefined) throw new Slip('This formula closes a bracket it never opened.', 'unreadable');
       out.push(char);
       return at + 1;
     case '[':
-      if (fresh && frame?.kind === 'LAMBDA') return optionalName(reading, frame, at);
-      if (namesBook(text, at)) throw new Refused(OTHER_BOOK);
+      if (fresh && bracket?.kind === 'LAMBDA') return optionalName(reading, bracket, at);
+      if (namesBook(text, at)) throw new Slip(OTHER_BOOK);
       return columns(reading, null, at);
     case ',':
-      comma(reading, frame);
+      comma(reading, bracket);
       return at + 1;
     case ':':
       // A1 : A3 is one block.
@@ -307,14 +307,14 @@ function next(reading: Reading, at: number): number {
       out.push(char);
       return skipSpaces(text, at + 1);
     case '@':
-      throw new Refused('The @ sign (one value of a range) is not built into typed formulas yet.');
+      throw new Slip('The @ sign (one value of a range) is not built into typed formulas yet.');
     default:
       if ('+-*/^&=<>%'.includes(char)) {
         out.push(char);
         return at + 1;
       }
   }
-  return ownName(reading, frame, fresh, at) ?? operand(reading, at);
+  return ownName(reading, bracket, fresh, at) ?? operand(reading, at);
 }
 
 const TABLE_COLUMNS = "A table's columns named in brackets are not built in here yet. Name their cells instead.";
@@ -329,38 +329,38 @@ function namesBook(text: string, at: number): boolean {
 /** A table's cells, from the bracket at an offset on. */
 function columns({ text, out, context }: Reading, table: string | null, at: number): number {
   const { cell, tables = new Map() } = context;
-  if (cell === undefined) throw new Refused(TABLE_COLUMNS);
+  if (cell === undefined) throw new Slip(TABLE_COLUMNS);
   const length = bracketAt(text, at);
-  if (length < 0) throw new Refused('A table\'s column is missing its closing "]".', 'unreadable');
+  if (length < 0) throw new Slip('A table\'s column is missing its closing "]".', 'unreadable');
   const written = typedColumns(table, text.slice(at, at + length), tables, cell);
-  if (!written.ok) throw new Refused(written.why);
+  if (!written.ok) throw new Slip(written.why);
   out.push(written.found);
   return at + length;
 }
 
-function open(reading: Reading, kind: Frame['kind'], fn: string): void {
-  const { frames, out } = reading;
-  if (frames.length === MAX_NESTING) {
+function open(reading: Reading, kind: Bracket['kind'], fn: string): void {
+  const { brackets, out } = reading;
+  if (brackets.length === MAX_NESTING) {
     // The parser would say so of the whole text.
     const at = out.join('').length;
-    throw new Refused(
+    throw new Slip(
       `This formula cannot be read: more brackets than this app reads inside each other at character ${at}.`,
       'unreadable',
     );
   }
-  if (kind !== 'bracket' && frames.filter(frame => frame.kind !== 'bracket').length === MOST_CALLS)
-    throw new Refused(
+  if (kind !== 'bracket' && brackets.filter(bracket => bracket.kind !== 'bracket').length === MOST_CALLS)
+    throw new Slip(
       'A formula can have at most 64 functions inside each other — Excel would not take this one.',
       'unreadable',
     );
-  frames.push({ kind, fn, arg: 0, given: new Map(), optional: false, gave: false });
+  brackets.push({ kind, fn, arg: 0, given: new Map(), optional: false, gave: false });
   reading.fresh = true;
 }
 
 /** Refuses a piece of text, its quotation marks around it, that is longer than a formula holds. */
 function measured(quoted: string): void {
   if (quoted.length - 2 > MOST_IN_TEXT && quoted.slice(1, -1).replaceAll('""', '"').length > MOST_IN_TEXT) {
-    throw new Refused(
+    throw new Slip(
       'A piece of text in a formula can be at most 255 characters long. Put it in a cell, or join it from shorter pieces with &.',
       'unreadable',
     );
@@ -374,7 +374,7 @@ function list(reading: Reading, at: number): number {
   while (text[end] !== '}') {
     end = text[end] === '"' ? stringEnd(text, end) : end + 1;
     if (end < 0 || end >= text.length)
-      throw new Refused('A list of values in braces is missing its closing "}".', 'unreadable');
+      throw new Slip('A list of values in braces is missing its closing "}".', 'unreadable');
   }
   out.push(
     text
@@ -395,51 +395,51 @@ function takeSpaces(out: string[]): string {
   return out.splice(from).join('');
 }
 
-function comma(reading: Reading, frame: Frame | undefined): void {
+function comma(reading: Reading, bracket: Bracket | undefined): void {
   const { out } = reading;
   takeSpaces(out);
   out.push(',');
   reading.fresh = true;
-  if (frame === undefined) return;
-  if (!frame.gave && frame.kind === 'LET' && frame.arg % 2 === 0) {
-    throw new Refused(
+  if (bracket === undefined) return;
+  if (!bracket.gave && bracket.kind === 'LET' && bracket.arg % 2 === 0) {
+    throw new Slip(
       'A LET takes a name, then its value, in turn, and what it works out last — Excel would not take this formula.',
     );
   }
-  if (!frame.gave && frame.kind === 'LAMBDA') {
-    throw new Refused(
+  if (!bracket.gave && bracket.kind === 'LAMBDA') {
+    throw new Slip(
       'A LAMBDA takes its names first, each on its own, and what it works out last — Excel would not take this formula.',
     );
   }
-  frame.arg++;
-  frame.gave = false;
+  bracket.arg++;
+  bracket.gave = false;
 }
 
 // ---------------------------------------------------------------- LET and LAMBDA names
 
 /** "[y]" where a LAMBDA's next name may stand: one it may be left. */
-function optionalName(reading: Reading, frame: Frame, at: number): number {
+function optionalName(reading: Reading, bracket: Bracket, at: number): number {
   const { text, out } = reading;
   const end = runEnd(text, at + 1);
   if (end === at + 1 || text[end] !== ']' || text[skipSpaces(text, end + 1)] !== ',') {
-    throw new Refused("A LAMBDA's [name] is one name in brackets, then the next of its names, or what it works out.");
+    throw new Slip("A LAMBDA's [name] is one name in brackets, then the next of its names, or what it works out.");
   }
   const name = text.slice(at + 1, end);
-  give(frame, name, true);
+  give(bracket, name, true);
   out.push(`_xlop.${name}`);
   return end + 1;
 }
 
 /** A name given here or in a bracket around; null when the word is neither. */
-function ownName(reading: Reading, frame: Frame | undefined, fresh: boolean, at: number): number | null {
-  const { text, out, frames } = reading;
+function ownName(reading: Reading, bracket: Bracket | undefined, fresh: boolean, at: number): number | null {
+  const { text, out, brackets } = reading;
   const end = runEnd(text, at);
   if (end === at) return null;
   const name = text.slice(at, end);
   const after = text[skipSpaces(text, end)];
-  const gives = frame?.kind === 'LAMBDA' || (frame?.kind === 'LET' && frame.arg % 2 === 0);
+  const gives = bracket?.kind === 'LAMBDA' || (bracket?.kind === 'LET' && bracket.arg % 2 === 0);
   if (fresh && after === ',' && gives) {
-    give(frame, name, false);
+    give(bracket, name, false);
     out.push(`_xlpm.${name}`);
     return end;
   }
@@ -447,8 +447,8 @@ function ownName(reading: Reading, frame: Frame | undefined, fresh: boolean, at:
   // In LAMBDA(row,ROW(row)) the call is Excel's own function.
   if (EXCEL_NAMES.has(functionName(name)) && bracketOf(reading, name, end) >= 0) return null;
   const key = name.toLowerCase();
-  for (let i = frames.length - 1; i >= 0; i--) {
-    const given = frames[i]!.given.get(key);
+  for (let i = brackets.length - 1; i >= 0; i--) {
+    const given = brackets[i]!.given.get(key);
     if (given === undefined) continue;
     out.push(`_xlpm.${given}`);
     return end;
@@ -456,27 +456,27 @@ function ownName(reading: Reading, frame: Frame | undefined, fresh: boolean, at:
   return null;
 }
 
-function give(frame: Frame, name: string, optional: boolean): void {
+function give(bracket: Bracket, name: string, optional: boolean): void {
   const key = name.toLowerCase();
   if (name.includes('.')) {
-    throw new Refused(
+    throw new Slip(
       `"${name}" has a full stop in it, which LET and LAMBDA do not take in a name — Excel would not take the formula.`,
     );
   }
   // "r" and "c" are whole lines in R1C1, and taken all the same.
   if (readsAsCell(name) !== null && /\d/.test(name)) {
-    throw new Refused(`"${name}" reads as a cell, which LET and LAMBDA do not take as a name. Call it _${name}, say.`);
+    throw new Slip(`"${name}" reads as a cell, which LET and LAMBDA do not take as a name. Call it _${name}, say.`);
   }
-  if (frame.given.has(key))
-    throw new Refused(`"${name}" is given twice in one ${frame.kind} — Excel would not take the formula.`);
-  if (!optional && frame.optional) {
-    throw new Refused(
+  if (bracket.given.has(key))
+    throw new Slip(`"${name}" is given twice in one ${bracket.kind} — Excel would not take the formula.`);
+  if (!optional && bracket.optional) {
+    throw new Slip(
       "A LAMBDA's names in [brackets], which it may be left, come after those it must be given — Excel would not take the formula.",
     );
   }
-  frame.given.set(key, name);
-  frame.optional ||= optional;
-  frame.gave = true;
+  bracket.given.set(key, name);
+  bracket.optional ||= optional;
+  bracket.gave = true;
 }
 
 // ---------------------------------------------------------------- references, numbers, functions and names
@@ -485,9 +485,9 @@ function operand(reading: Reading, at: number): number {
   const { text, out, context } = reading;
   const prefix = prefixAt(text, at);
   if (prefix === null || (prefix.used > 0 && prefix.sheet === null && !prefix.external))
-    throw new Refused('This formula names a sheet in a way this app cannot read.');
+    throw new Slip('This formula names a sheet in a way this app cannot read.');
   // No sheet has a bracket in its name.
-  if (prefix.external || prefix.sheet?.from.includes('[')) throw new Refused(OTHER_BOOK);
+  if (prefix.external || prefix.sheet?.from.includes('[')) throw new Slip(OTHER_BOOK);
   const sheet = prefix.sheet === null ? '' : sheetPrefix(prefix.sheet, context);
   const from = at + prefix.used;
 
@@ -495,10 +495,10 @@ function operand(reading: Reading, at: number): number {
   const word = text.slice(from, end);
   const bracket = prefix.used === 0 ? bracketOf(reading, word, end) : -1;
   const joins = prefix.used === 0 && afterOperand(out) ? joinsBefore(word) : null;
-  if (joins !== null) throw new Refused(joins);
+  if (joins !== null) throw new Slip(joins);
   if (end > from && bracket >= 0) {
     if (readsAsCell(word) === 'a1' && !EXCEL_NAMES.has(functionName(word)) && !context.names?.has(word.toLowerCase()))
-      throw new Refused(NO_SIGN_BEFORE);
+      throw new Slip(NO_SIGN_BEFORE);
     out.push(`${calledName(word, context)}(`);
     const name = bareName(word);
     open(reading, name === 'LET' || name === 'LAMBDA' ? name : 'call', name);
@@ -514,18 +514,18 @@ function operand(reading: Reading, at: number): number {
     const end = from + area.len;
     const cells = sheet + text.slice(from, end).toUpperCase();
     if (!area.spill) out.push(cells);
-    else if (prefix.sheet?.to != null) throw new Refused(RUN_OF_CELLS);
+    else if (prefix.sheet?.to != null) throw new Slip(RUN_OF_CELLS);
     else if (area.kind === 'cell') out.push(`_xlfn.ANCHORARRAY(${spacesBefore(out)}${cells.slice(0, -1)})`);
-    else throw new Refused('A spill (#) is named by one cell, the one its formula is in.');
+    else throw new Slip('A spill (#) is named by one cell, the one its formula is in.');
     return end;
   }
   if (prefix.used === 0 && /[.\d]/.test(text[from]!)) return number(reading, from);
 
-  if (prefix.sheet?.to != null) throw new Refused(RUN_OF_CELLS);
-  if (end === from) throw new Refused(`This app cannot read "${text.slice(at, at + 12)}" in a formula.`);
+  if (prefix.sheet?.to != null) throw new Slip(RUN_OF_CELLS);
+  if (end === from) throw new Slip(`This app cannot read "${text.slice(at, at + 12)}" in a formula.`);
   if (text[end] === '[') {
     if (prefix.used > 0)
-      throw new Refused(`A table is named without its sheet: ${word}${text.slice(end, end + bracketAt(text, end))}.`);
+      throw new Slip(`A table is named without its sheet: ${word}${text.slice(end, end + bracketAt(text, end))}.`);
     return columns(reading, word, end);
   }
   if (prefix.used === 0 && isTrueOrFalse(word)) {
@@ -537,7 +537,7 @@ function operand(reading: Reading, at: number): number {
     out.push(sheet + own);
     return end;
   }
-  if (prefix.used > 0) throw new Refused(`There is no name "${word}" in this workbook — Excel would show #NAME? here.`);
+  if (prefix.used > 0) throw new Slip(`There is no name "${word}" in this workbook — Excel would show #NAME? here.`);
   return noName(reading, from, end);
 }
 
@@ -561,25 +561,25 @@ function bracketOf({ text, context }: Reading, word: string, end: number): numbe
 
 /** A word that stands for nothing: it is refused by itself, or with the others of its kind at the end. */
 function noName(reading: Reading, from: number, end: number): number {
-  const { text, context, out, frames, unknown } = reading;
+  const { text, context, out, brackets, unknown } = reading;
   const word = text.slice(from, end);
   const table = context.tables?.get(word.toLowerCase());
   if (table !== undefined) {
     if (context.cell === undefined) {
-      throw new Refused(`${word} is a table, and naming one is not built in here yet. Name its cells instead.`);
+      throw new Slip(`${word} is a table, and naming one is not built in here yet. Name its cells instead.`);
     }
     out.push(`${table.displayName}[]`);
     return end;
   }
-  if (afterOperand(out)) throw new Refused(noSign(word));
+  if (afterOperand(out)) throw new Slip(noSign(word));
   const sheet = sheetAfter(text, from);
-  if (sheet !== null) throw new Refused(noSheet(sheet));
+  if (sheet !== null) throw new Slip(noSheet(sheet));
   const fn = functionName(word);
-  const frame = frames.at(-1);
+  const bracket = brackets.at(-1);
   const why = EXCEL_NAMES.has(fn)
-    ? (namedAlone(fn, frame?.fn ?? '', frame?.arg ?? 0) ?? noBrackets(fn, text, end))
+    ? (namedAlone(fn, bracket?.fn ?? '', bracket?.arg ?? 0) ?? noBrackets(fn, text, end))
     : null;
-  if (why !== null) throw new Refused(why);
+  if (why !== null) throw new Slip(why);
   const last = wordsEnd(text, end);
   if (unknown.length === 0) reading.unknownAt = from;
   unknown.push(text.slice(from, last));
@@ -604,13 +604,13 @@ function spacesBefore(out: string[]): string {
 function number(reading: Reading, at: number): number {
   const { text, out } = reading;
   const length = numberAt(text, at);
-  if (length === 0) throw new Refused(`"${text.slice(at, at + 8)}" is not a number this app can read.`);
+  if (length === 0) throw new Slip(`"${text.slice(at, at + 8)}" is not a number this app can read.`);
   const typed = text.slice(at, at + length);
   const value = Number(typed);
   const usual = value === 0 || (value >= 1e-9 && value < 1e15);
   const digits = typed.replace(/e.*|\./gi, '').replace(/^0+|0+$/g, '');
   if (!usual && (value < MIN_NUMBER || value > MAX_NUMBER || digits.length > 15)) {
-    throw new Refused(`Excel would change the number ${typed}: it keeps fifteen digits, and none beyond 9.99E+307.`);
+    throw new Slip(`Excel would change the number ${typed}: it keeps fifteen digits, and none beyond 9.99E+307.`);
   }
   out.push(usual ? String(value) : String(value).toUpperCase());
   return at + length;
@@ -621,14 +621,14 @@ const bareName = (word: string): string => word.replace(/^(?:_xlfn\.|_xlws\.)+/i
 /** A called function as the file writes it, a name of the same letters notwithstanding, or a LAMBDA's name as it is spelt. */
 function calledName(word: string, context: FormulaContext): string {
   const name = bareName(word);
-  if (name === 'ANCHORARRAY') throw new Refused('A spill is named by the cell its formula is in, and #: C1#, say.');
+  if (name === 'ANCHORARRAY') throw new Slip('A spill is named by the cell its formula is in, and #: C1#, say.');
   const written = fileName(name);
   return EXCEL_NAMES.has(name) ? written : (context.names?.get(word.toLowerCase()) ?? name);
 }
 
 function sheetPrefix(sheet: SheetSpan, context: FormulaContext): string {
   const prefix = typedPrefix(sheet, context);
-  if (!prefix.ok) throw new Refused(prefix.why);
+  if (!prefix.ok) throw new Slip(prefix.why);
   return prefix.found;
 }
 

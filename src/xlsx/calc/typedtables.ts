@@ -2,8 +2,10 @@
  * A table's cells in a typed formula, as files have them: Sales[@Qty], and [@Qty] inside the table, are
  * Sales[[#This Row],[Qty]], and a table named alone is Sales[].
  */
+
 import { specItems } from '../formula/structured.ts';
 import type { CellPlace, SheetKey, SpecItem, TableRecord } from '../formula/types.ts';
+import type { Refusal } from '../numbers/refusal.ts';
 import { holds } from '../read/areas.ts';
 import { placeRef } from '../read/view.ts';
 
@@ -17,7 +19,7 @@ export type TypedTables = ReadonlyMap<string, TypedTable>;
 export type FormulaCell = CellPlace & { readonly sheet: SheetKey };
 
 /** What was found, or why the formula is refused. */
-export type Read<Found> = { readonly ok: true; readonly found: Found } | { readonly ok: false; readonly why: string };
+export type Read<Found> = { readonly ok: true; readonly found: Found } | Refusal;
 
 /** As files write them. */
 const ROWS = new Map(

@@ -13,7 +13,7 @@ import { recalculate } from './recalculate.ts';
 import { sheetOf } from './scan.ts';
 import { insideTable, refusalOf, WholeRefusal } from './state.ts';
 import { comparison, sameAnswer } from './stored.ts';
-import { holdPath, pathBetween, tried, withRoom } from './trials.ts';
+import { checkPath, pathBetween, tried, withRoom } from './trials.ts';
 import type {
   CalcFormula,
   CalcState,
@@ -86,7 +86,7 @@ function whatIfProblem(table: CalcFormula): string | null {
   return `${part} of ${counted(cells)} cells, and this app works out tables of up to ${counted(MAX_WHAT_IF)}`;
 }
 
-const heldAt = (sheet: SheetKey, { row, col }: CellPlace, value: PlainValue): ValueInput => ({
+const inputAt = (sheet: SheetKey, { row, col }: CellPlace, value: PlainValue): ValueInput => ({
   sheet,
   row,
   col,
@@ -109,7 +109,7 @@ function whatIfPath(state: CalcState, table: CalcFormula): Path {
 
 type Figures = {
   readonly cells: Trial['cells'];
-  readonly held: readonly ValueInput[];
+  readonly figures: readonly ValueInput[];
   readonly read: readonly SheetCell[];
 };
 
@@ -117,8 +117,8 @@ type Figures = {
 const figuresOf = (state: CalcState, table: CalcFormula): readonly Figures[] =>
   trialsOf(table).map(({ inputs, cells }) => ({
     cells,
-    held: inputs.map(({ cell, figure }) =>
-      heldAt(table.sheet, cell, state.model.cell(table.sheet, figure.row, figure.col)),
+    figures: inputs.map(({ cell, figure }) =>
+      inputAt(table.sheet, cell, state.model.cell(table.sheet, figure.row, figure.col)),
     ),
     read: cells.map(({ edge }) => ({ sheet: table.sheet, ...edge })),
   }));
@@ -134,8 +134,8 @@ function answersAlone(state: CalcState, path: Path, trials: readonly Figures[]):
   if (path === null) return null;
   const answers: WhatIfAnswer[] = [];
   const alone = withRoom(state, () =>
-    trials.every(({ cells, held, read }) => {
-      const values = tried(state, path, held, read);
+    trials.every(({ cells, figures, read }) => {
+      const values = tried(state, path, figures, read);
       if (values !== null) answers.push(...answersOf(cells, values));
       return values !== null;
     }),
@@ -146,18 +146,18 @@ function answersAlone(state: CalcState, path: Path, trials: readonly Figures[]):
 /** The body's answers, with everything worked out around the table as it lies over the file now. */
 function whatIfValues(state: CalcState, table: CalcFormula, path: Path, around: WorkedAround): readonly WhatIfAnswer[] {
   const trials = figuresOf(state, table);
-  if (path !== null) holdPath(state, path, provenOf(state, around.forced));
+  if (path !== null) checkPath(state, path, provenOf(state, around.forced));
   const alone = answersAlone(state, path, trials);
   if (alone !== null) return alone;
 
   const answers: WhatIfAnswer[] = [];
   const { typed, ground, forced, rows } = around;
   insideTable(state, () => {
-    for (const { cells, held, read } of trials) {
+    for (const { cells, figures, read } of trials) {
       const beside = typed.filter(
-        input => !held.some(each => each.sheet === input.sheet && each.row === input.row && each.col === input.col),
+        input => !figures.some(each => each.sheet === input.sheet && each.row === input.row && each.col === input.col),
       );
-      const answer = recalculate(state, [...beside, ...held], forced, rows, { read, ground });
+      const answer = recalculate(state, [...beside, ...figures], forced, rows, { read, ground });
       if (!answer.ok) throw new WholeRefusal(answer.why);
       answers.push(...answersOf(cells, answer.values!));
     }

@@ -72,7 +72,7 @@ corpusTest('real workbooks are drawn with their rules, tables and sparklines', f
 function calculatorOver(reader: Reader): Calculator {
   const { book } = reader;
   return buildCalc(book, {
-    original: part => partText(book.pkg, part),
+    textOf: part => partText(book.pkg, part),
     strings: reader.strings.text,
     locale: EN_US,
     typing: {},

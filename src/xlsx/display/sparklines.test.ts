@@ -63,9 +63,9 @@ test('the axis and the foot of the columns stand at nought', () => {
   assert.deepEqual(drawn('displayXAxis="1"', [-2, -2]).axis, { at: 1, color: '#000000' });
   assert.equal(drawn('displayXAxis="1"', [2, 4]).axis, null);
   assert.deepEqual(drawn('displayXAxis="1" type="stacked"', [2, 4]).axis, { at: 0.5, color: '#000000' });
-  assert.equal(drawn('type="column"', [2, 4, 6]).base, 0);
-  assert.equal(drawn('type="column"', [-1, 3]).base, 0.25);
-  assert.equal(drawn('', [-1, 3]).base, null);
+  assert.equal(drawn('type="column"', [2, 4, 6]).foot, 0);
+  assert.equal(drawn('type="column"', [-1, 3]).foot, 0.25);
+  assert.equal(drawn('', [-1, 3]).foot, null);
 });
 
 test('the first reason for a mark gives its colour', () => {

@@ -24,7 +24,7 @@ const DEFAULT: { readonly [name in SparkColour]: string } = {
 
 const NAMES = Object.keys(DEFAULT) as readonly SparkColour[];
 
-/** The same made of each colour's name. */
+/** What is made of each colour's name. */
 const forEach = <T>(make: (name: SparkColour) => T): { readonly [name in SparkColour]: T } =>
   Object.fromEntries(NAMES.map(name => [name, make(name)])) as { [name in SparkColour]: T };
 
@@ -121,7 +121,7 @@ function drawingOf(
   return {
     type: group.type,
     points: numbers.map(one => (one === null ? null : isWinLoss ? Math.sign(one) : up(one))),
-    base: group.type === 'column' ? share(up(0)) : null,
+    foot: group.type === 'column' ? share(up(0)) : null,
     joined: group.empty === 'span',
     marks: marksOf(group, numbers, own, colours),
     color: colours.series,

@@ -184,7 +184,7 @@ const CALIBRI: Widths = {
   },
 };
 
-/** Those of Aptos Narrow. */
+/** The widths of Aptos Narrow. */
 const APTOS: Widths = {
   1: {
     plain: {

@@ -303,7 +303,7 @@ export type SparkDraw = {
   /** Null for a gap; for win and loss −1, 0 or 1. A scale given by numbers may leave a point outside 0 to 1. */
   readonly points: readonly (number | null)[];
   /** Where columns stand; null for the other types. */
-  readonly base: number | null;
+  readonly foot: number | null;
   /** The line goes on over gaps. */
   readonly joined: boolean;
   /** The colour of each point that stands out. */

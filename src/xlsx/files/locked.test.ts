@@ -14,7 +14,7 @@ function packageOf(length: number): Uint8Array {
 }
 
 const reasonOf = (bytes: Uint8Array, password = 'secret'): LockReason | null =>
-  unlock(bytes, password).refused?.reason ?? null;
+  unlock(bytes, password).fault?.reason ?? null;
 
 const streamOf = (bytes: Uint8Array, name: string): Uint8Array => readCompound(bytes)!.streamNamed(name)!;
 
@@ -37,13 +37,13 @@ const original = packageOf(10_000);
 const locked = lock(original, 'secret').bytes!;
 
 test('what is locked opens with its password and no other', () => {
-  assert.deepEqual(unlock(locked, 'secret'), { bytes: original, refused: null });
+  assert.deepEqual(unlock(locked, 'secret'), { bytes: original, fault: null });
   assert.deepEqual(unlock(locked, 'Secret'), {
     bytes: null,
-    refused: { reason: 'wrongPassword', says: 'That is not the password for this workbook. Nothing has been opened.' },
+    fault: { reason: 'wrongPassword', says: 'That is not the password for this workbook. Nothing has been opened.' },
   });
   assert.equal(reasonOf(locked, ''), 'wrongPassword');
-  assert.equal(lock(original, '').refused?.reason, 'noPassword');
+  assert.equal(lock(original, '').fault?.reason, 'noPassword');
   const segments = packageOf(8192);
   assert.deepEqual(unlock(lock(segments, 'ключ 🔑').bytes!, 'ключ 🔑').bytes, segments);
 });
@@ -166,7 +166,7 @@ test('a workbook locked with SHA-1 and AES-128, as older versions do, opens', ()
       { name: 'EncryptedPackage', data: stream },
     ],
   });
-  assert.deepEqual(unlock(file, 'old'), { bytes, refused: null });
+  assert.deepEqual(unlock(file, 'old'), { bytes, fault: null });
   assert.equal(reasonOf(file, 'new'), 'wrongPassword');
 });
 

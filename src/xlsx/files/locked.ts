@@ -46,8 +46,8 @@ export const REFUSALS: { readonly [reason in LockReason]: string } = {
   tooBig: 'This locked workbook is too big for this app to open. It is left exactly as it is.',
 };
 
-function refused(reason: LockReason): LockResult {
-  return { bytes: null, refused: { reason, says: REFUSALS[reason] } };
+function notUnlocked(reason: LockReason): LockResult {
+  return { bytes: null, fault: { reason, says: REFUSALS[reason] } };
 }
 
 /** Whether this is a workbook locked with a password; an old .xls, a compound file too, is not. */
@@ -98,7 +98,7 @@ function vectorFor(salt: Uint8Array, part: number | Uint8Array, name: HashName):
 
 /** The package as a locked workbook. Every lock draws new keys, so no two are alike. */
 export function lock(packageBytes: Uint8Array, password: string): LockResult {
-  if (typeof password !== 'string' || password === '') return refused('noPassword');
+  if (typeof password !== 'string' || password === '') return notUnlocked('noPassword');
   const dataSalt = randomBytes(16);
   const packageKey = randomBytes(32);
   const stream = encryptPackage(packageBytes, packageKey, dataSalt);
@@ -127,7 +127,7 @@ export function lock(packageBytes: Uint8Array, password: string): LockResult {
     name: 'Root Entry',
     kids: [DATA_SPACES, { name: 'EncryptionInfo', data: info }, { name: 'EncryptedPackage', data: stream }],
   });
-  return { bytes, refused: null };
+  return { bytes, fault: null };
 }
 
 /** The package's length, then its segments, the last filled up with zeros to whole blocks. */
@@ -230,22 +230,22 @@ const DATA_SPACES: CompoundNode = {
 /** The package inside a locked workbook. */
 export const unlock = (bytes: Uint8Array, password: string): LockResult => done(unlocking(bytes, password));
 
-/** The same in steps. What needs no hashing is checked first: the hashing is the slow part. */
+/** Unlocks in steps. What needs no hashing is checked first: the hashing is the slow part. */
 export function* unlocking(bytes: Uint8Array, password: string): Generator<void, LockResult> {
-  if (typeof password !== 'string' || password === '') return refused('wrongPassword');
-  if (bytes.length > MOST_BYTES) return refused('tooBig');
+  if (typeof password !== 'string' || password === '') return notUnlocked('wrongPassword');
+  if (bytes.length > MOST_BYTES) return notUnlocked('tooBig');
   const file = readCompound(bytes);
   const info = file?.streamNamed('EncryptionInfo');
   const stream = file?.streamNamed('EncryptedPackage');
-  if (!info || !stream || info.length < 8 || stream.length < 8) return refused('damaged');
-  if (info[0] !== 4 || info[1] !== 0 || info[2] !== 4 || info[3] !== 0) return refused('olderLock');
+  if (!info || !stream || info.length < 8 || stream.length < 8) return notUnlocked('damaged');
+  if (info[0] !== 4 || info[1] !== 0 || info[2] !== 4 || info[3] !== 0) return notUnlocked('olderLock');
   const locked = readDescription(new TextDecoder().decode(info.subarray(8)));
-  if (locked === null) return refused('olderLock');
+  if (locked === null) return notUnlocked('olderLock');
   try {
     return yield* open(locked, stream, password);
   } catch {
     // A value that is no whole number of blocks, or of a length its key cannot have.
-    return refused('damaged');
+    return notUnlocked('damaged');
   }
 }
 
@@ -306,7 +306,7 @@ function* open(locked: LockedBy, stream: Uint8Array, password: string): Generato
   const { encryptor, data, integrity, passwordHashName, dataHashName } = locked;
   const decoded = (attributes: Attributes, name: string) => Buffer.from(attributes(name) ?? '', 'base64');
   // AES knows no other.
-  if (Number(data('blockSize') ?? BLOCK_SIZE) !== BLOCK_SIZE) return refused('damaged');
+  if (Number(data('blockSize') ?? BLOCK_SIZE) !== BLOCK_SIZE) return notUnlocked('damaged');
 
   const salt = decoded(encryptor, 'saltValue');
   const h = yield* passwordHash(password, salt, locked.spin, passwordHashName);
@@ -320,7 +320,7 @@ function* open(locked: LockedBy, stream: Uint8Array, password: string): Generato
   );
   const expected = digest(passwordHashName, verifier);
   const stored = underPassword('encryptedVerifierHashValue', BLOCK.verifierHash).subarray(0, expected.length);
-  if (!timingSafeEqual(stored, expected)) return refused('wrongPassword');
+  if (!timingSafeEqual(stored, expected)) return notUnlocked('wrongPassword');
 
   const packageKey = underPassword('encryptedKeyValue', BLOCK.key).subarray(0, locked.packageKeyLength);
   const dataSalt = decoded(data, 'saltValue');
@@ -330,12 +330,12 @@ function* open(locked: LockedBy, stream: Uint8Array, password: string): Generato
       decrypt(decoded(integrity, name), packageKey, vectorFor(dataSalt, block, dataHashName)).subarray(0, size);
     const written = sealed('encryptedHmacValue', BLOCK.hmacValue);
     const worked = createHmac(dataHashName, sealed('encryptedHmacKey', BLOCK.hmacKey)).update(stream).digest();
-    if (written.length !== worked.length || !timingSafeEqual(written, worked)) return refused('altered');
+    if (written.length !== worked.length || !timingSafeEqual(written, worked)) return notUnlocked('altered');
   }
 
   const bytes = decryptPackage(stream, packageKey, dataSalt, dataHashName);
   const isPackage = bytes !== null && bytes.length >= 4 && bytes[0] === 0x50 && bytes[1] === 0x4b;
-  return isPackage ? { bytes, refused: null } : refused('damaged');
+  return isPackage ? { bytes, fault: null } : notUnlocked('damaged');
 }
 
 /** The package, or null when the stream does not hold as much as it says. */

@@ -38,5 +38,5 @@ export type LockReason = 'noPassword' | 'wrongPassword' | 'olderLock' | 'damaged
 
 /** The locked file, or the package a locked file holds; or why not, with the sentence a person is shown. */
 export type LockResult =
-  | { readonly bytes: Uint8Array; readonly refused: null }
-  | { readonly bytes: null; readonly refused: { readonly reason: LockReason; readonly says: string } };
+  | { readonly bytes: Uint8Array; readonly fault: null }
+  | { readonly bytes: null; readonly fault: { readonly reason: LockReason; readonly says: string } };

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { type Cells, contextOf, modelOf, workOut } from '../../../test/cells.ts';
-import { type Budget, budgeted, expectTexts, hold, learnText, spend, together, whileTime } from './budget.ts';
+import { type Budget, budgeted, charge, expectTexts, learnText, spend, together, whileTime } from './budget.ts';
 import { cellResult } from './evaluate.ts';
 import { FUNCTIONS } from './functions/index.ts';
 import type { PlainValue } from './types.ts';
@@ -160,7 +160,7 @@ test('many formulas together have one time, and nobody takes its end for a refus
   assert.equal(many(2_000), 'done,done,done,done');
   assert.equal(many(1_000), 'too much');
   assert.equal(work(), 'done', 'what comes after has its own time');
-  const large = () => budgeted(() => hold(50_000_000));
+  const large = () => budgeted(() => charge(50_000_000));
   const held = (times: number) =>
     together<number | string>(
       () => Array.from({ length: times }, large).length,

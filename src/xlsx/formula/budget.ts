@@ -161,7 +161,7 @@ export function leave(): void {
 }
 
 /** Takes room for bytes that are about to be made. */
-export function hold(bytes: number): void {
+export function charge(bytes: number): void {
   if (now === null || (now.room -= bytes) >= now.least) return;
   if (now.room < 0) throw new Spent('more room than this app gives to one formula');
   now.least = now.room;
@@ -199,17 +199,17 @@ export function learnReaders(count: number): void {
 }
 
 /** Charges a list before it is made. */
-export function holdList(height: number, width: number): void {
+export function chargeList(height: number, width: number): void {
   spend(Math.ceil(height * (2 + width / 4)));
-  hold(listBytes(height, width));
+  charge(listBytes(height, width));
 }
 
 /** Letters handed on in a text cost nothing worth counting until there are many. */
 const FREE_LETTERS = 64;
 
 /** Charges a text just made. */
-export function holdText(text: string): void {
-  hold(32 + 2 * text.length);
+export function chargeText(text: string): void {
+  charge(32 + 2 * text.length);
   readText(text);
 }
 

@@ -92,7 +92,7 @@ function matchWay(way: FormulaNode | undefined): string {
 
 export const match = (call: SaidCall): Said => say(call.fill('where {1} sits in {2}'), matchWay(call.args[2]));
 
-export const looked =
+export const lookedUp =
   (phrase: string) =>
   (call: SaidCall): Said =>
     say(call.fill(phrase), call.args.length >= 4 && call.literal(4) === 0 ? '' : NEAREST_BELOW);

@@ -12,7 +12,7 @@ import { EN_US } from '../numbers/numfmt.ts';
 import type { Locale } from '../numbers/types.ts';
 import { interpret } from '../numbers/typing.ts';
 import { isOneCell } from '../read/areas.ts';
-import { holdList, readText, spend } from './budget.ts';
+import { chargeList, readText, spend } from './budget.ts';
 import { keptColumn } from './functions/columns.ts';
 import { compare as compareText, equal as textEqual } from './textorder.ts';
 import type {
@@ -207,24 +207,6 @@ export function compare(
   return RANK[typeof a as keyof typeof RANK] < RANK[typeof b as keyof typeof RANK] ? -1 : 1;
 }
 
-/** What a comparison says of two values that stand in that order. */
-export function holds(op: '=' | '<>' | '<' | '>' | '<=' | '>=', order: number): boolean {
-  switch (op) {
-    case '=':
-      return order === 0;
-    case '<>':
-      return order !== 0;
-    case '<':
-      return order < 0;
-    case '>':
-      return order > 0;
-    case '<=':
-      return order <= 0;
-    default:
-      return order >= 0;
-  }
-}
-
 /** How many binary places below its larger side what a sum leaves counts as nothing. */
 const NOTHING_LEFT = 50;
 
@@ -297,7 +279,7 @@ function cellsOf(reference: RefValue, context: CoercionContext): ArrayValue {
     let cells = head[row - top]!;
     if (cells === empty) {
       spend(width);
-      holdList(1, width);
+      chargeList(1, width);
       cells = head[row - top] = empty.slice();
     }
     cells[col - left] = value;
@@ -318,7 +300,7 @@ function columnOf(area: SheetArea, model: CalcModel): ArrayValue | null {
   const { column, count } = part;
   const known = column.kept.get('as a list') as KeptList | undefined;
   if (known?.bottom === bottom) return known.list;
-  holdList(count, 1);
+  chargeList(count, 1);
   const head: (readonly PlainValue[])[] = [];
   for (let i = 0; i < count; i++) {
     const place = column.rows[i]! - top;

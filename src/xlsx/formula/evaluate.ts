@@ -10,13 +10,14 @@
  * without end, or one that nests without end, ends in a refusal.
  */
 
+import { compares } from '../numbers/formatcode.ts';
 import { blockAround } from '../read/areas.ts';
 import { MAX_COL, MAX_ROW } from '../read/view.ts';
 import {
   budgeted,
+  chargeList,
+  chargeText,
   enter,
-  holdList,
-  holdText,
   isCounted,
   keepOnly,
   leave,
@@ -27,7 +28,6 @@ import {
 import {
   compare,
   compareText,
-  holds,
   isMany,
   scalar,
   snapped,
@@ -285,7 +285,7 @@ function binary(op: BinaryOp, a: FormulaValue, b: FormulaValue, last: boolean, c
     case '<=':
     case '>=': {
       const order = compare(a, b, context, op === '=' || op === '<>');
-      return isError(order) ? order : holds(op, order);
+      return isError(order) ? order : compares(op, order);
     }
     default: {
       const x = toNumber(a, context);
@@ -323,7 +323,7 @@ function joinedText(a: FormulaValue, b: FormulaValue, context: EvalContext): str
   if (typeof right !== 'string') return right;
   if (left.length + right.length > MAX_TEXT) throw new Unsupported('a text longer than a cell holds');
   const both = left + right;
-  holdText(both);
+  chargeText(both);
   return both;
 }
 
@@ -420,9 +420,9 @@ function broadcast(
       if (width === 1) {
         const before: readonly PlainValue[] | null = made;
         made = oneCell(operation(elementOf(rowX, 0), elementOf(rowY, 0)), made);
-        if (made !== before) holdList(1, 1);
+        if (made !== before) chargeList(1, 1);
       } else {
-        holdList(1, width);
+        chargeList(1, width);
         const cells = new Array<PlainValue>(width);
         for (let j = 0; j < width; j++) cells[j] = operation(elementOf(rowX, j), elementOf(rowY, j));
         made = cells;
@@ -455,7 +455,7 @@ function mapArray(
   const turned = (row: readonly PlainValue[]): readonly PlainValue[] => {
     if (row !== seen) {
       spend(row.length);
-      holdList(1, row.length);
+      chargeList(1, row.length);
       made = row.length === 1 ? oneCell(operation(row[0]!), made) : row.map(operation);
       seen = row;
     }

@@ -25,7 +25,7 @@ import type {
   DefinedName,
   FormulaInPart,
   FormulaRecord,
-  OffsetBase,
+  OffsetStart,
   Reader,
   ReadsAnswer,
   ReadsIndex,
@@ -49,7 +49,7 @@ export type SheetFormulas = {
   readonly unplaced: boolean;
 };
 
-/** The same with their places in the part. */
+/** A sheet's formulas with their places in the part. */
 export type PartFormulas = Omit<SheetFormulas, 'formulas'> & { readonly formulas: readonly FormulaInPart[] };
 
 /** A comment may hold what looks like a formula. Blanks take its place, so that all else stands where it did. */
@@ -251,7 +251,7 @@ class Readings {
   readonly #areas = new Map<TableRecord, Map<string, Area | null | 'its rows'>>();
   /** By name and the sheet it is used on; a name reads the same for every formula there. */
   readonly #known = new Map<DefinedName, Map<number, Reads>>();
-  /** The same of references alone, by sheet: filled down, they only move. */
+  /** What references alone read, by sheet: filled down, they only move. */
   readonly #filled = new Map<number, FilledDown<readonly SheetsRef[]>>();
   /** By sheet and text: what a formula reads from whatever cell of its sheet. */
   readonly #anywhere = new Map<number, Recent<Reads & { readonly ofRow: readonly RowBlock[] }>>();
@@ -359,9 +359,9 @@ class Readings {
       if (reads.spills) for (const { sheet } of joined) reads.whole.push({ sheet, why: 'range' });
     }
 
-    for (const { fn, base } of scan.dynamic) {
-      if (fn === 'INDIRECT' || base.length === 0) return everythingToo(reads, fn);
-      for (const each of base) {
+    for (const { fn, starts } of scan.dynamic) {
+      if (fn === 'INDIRECT' || starts.length === 0) return everythingToo(reads, fn);
+      for (const each of starts) {
         const sheets = this.#offsetSheets(each, at);
         if (sheets === null) return everythingToo(reads, 'OFFSET');
         for (const sheet of sheets) reads.whole.push({ sheet, why: 'OFFSET' });
@@ -370,7 +370,7 @@ class Readings {
     return reads;
   }
 
-  /** The same for every formula, but where the formula's own rows count. */
+  /** What a table's reference names, kept for every formula but where the formula's own rows count. */
   #ofTable(table: TableRecord, spec: string, at: Expansion): Area | null {
     let known = this.#areas.get(table);
     if (known === undefined) {
@@ -409,16 +409,16 @@ class Readings {
   }
 
   /** The sheets an OFFSET's base lies on, all of them read whole; null for the whole workbook. */
-  #offsetSheets(base: OffsetBase, at: Expansion): readonly number[] | null {
+  #offsetSheets(start: OffsetStart, at: Expansion): readonly number[] | null {
     const context = at.sheet;
-    if (base.kind === 'ref') return this.#span(base.sheet, context);
-    if (base.kind === 'table') {
-      const named = this.#tableOf(base.table, at);
+    if (start.kind === 'ref') return this.#span(start.sheet, context);
+    if (start.kind === 'table') {
+      const named = this.#tableOf(start.table, at);
       return named && [named.sheet];
     }
-    const table = base.sheet === null ? this.objects.tableNamed(base.name) : null;
+    const table = start.sheet === null ? this.objects.tableNamed(start.name) : null;
     if (table !== null) return [table.sheet];
-    const defined = this.#defined(base.name, base.sheet, context);
+    const defined = this.#defined(start.name, start.sheet, context);
     if (defined === null) return [];
     const scan = parseFormula(defined.text);
     const refs = scan.refs.filter(ref => !ref.external);

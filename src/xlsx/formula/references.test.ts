@@ -82,9 +82,9 @@ test('a formula is scanned for everything it may read, with the place of each re
 
 test('references decided while the formula runs are named with what OFFSET starts from', () => {
   const bases = (text: string): unknown =>
-    parseFormula(text).dynamic.map(({ fn, base }) => [
+    parseFormula(text).dynamic.map(({ fn, starts }) => [
       fn,
-      ...base.map(each => {
+      ...starts.map(each => {
         if (each.kind === 'table') return `${each.table ?? 'own table'}[]`;
         return each.kind === 'name' ? each.name : (each.sheet?.from ?? 'own');
       }),

@@ -13,7 +13,7 @@ import { MAX_COL, MAX_ROW } from '../read/view.ts';
 import { EXCEL_NAMES } from './excelnames.ts';
 import type {
   FormulaScan,
-  OffsetBase,
+  OffsetStart,
   RefKind,
   RunTimeRef,
   ScannedName,
@@ -339,9 +339,9 @@ export function readsAsCell(name: string): 'a1' | 'r1c1' | null {
 }
 
 /** An open bracket: OFFSET's gathers what its first argument names. */
-type OpenBracket = { readonly fn: string | null; arg: number; readonly base: OffsetBase[] };
+type OpenBracket = { readonly fn: string | null; arg: number; readonly starts: OffsetStart[] };
 
-const MAX_BASES = 1_000;
+const MAX_STARTS = 1_000;
 
 const OPERATORS = '+-*/^&=<>%@';
 
@@ -418,7 +418,7 @@ class Scanner {
         return this.#opened(null, at + 1);
       case CLOSE: {
         const bracket = this.#open.pop();
-        if (bracket?.fn === 'OFFSET') this.#dynamic.push({ fn: 'OFFSET', base: bracket.base });
+        if (bracket?.fn === 'OFFSET') this.#dynamic.push({ fn: 'OFFSET', starts: bracket.starts });
         return bracket === undefined ? -1 : at + 1;
       }
       case COMMA:
@@ -464,7 +464,7 @@ class Scanner {
         len: used + len,
         prefixLen: used,
       });
-      return external || this.#isBase({ kind: 'ref', sheet }) ? from + len : -1;
+      return external || this.#isStart({ kind: 'ref', sheet }) ? from + len : -1;
     }
     const code = text.charCodeAt(at);
     if (used === 0 && (code === POINT || (code >= 48 && code <= 57))) return after(numberAt(text, at), at);
@@ -478,14 +478,14 @@ class Scanner {
     const next = this.#text.charCodeAt(end);
     if (used === 0 && next === OPEN) {
       const fn = functionName(word);
-      if (fn === 'INDIRECT') this.#dynamic.push({ fn, base: [] });
+      if (fn === 'INDIRECT') this.#dynamic.push({ fn, starts: [] });
       if (!EXCEL_NAMES.has(fn) && !isParamWord(word)) this.#names.push({ name: word, sheet: null });
       return this.#opened(fn, end + 1);
     }
     if (next === BRACKET) return external ? after(bracketAt(this.#text, end), end) : this.#tableRead(word, end);
     if (external || (used === 0 && (isTrueOrFalse(word) || isParamWord(word)))) return end;
     this.#names.push({ name: word, sheet });
-    return this.#isBase({ kind: 'name', name: word, sheet }) ? end : -1;
+    return this.#isStart({ kind: 'name', name: word, sheet }) ? end : -1;
   }
 
   #tableRead(table: string | null, at: number): number {
@@ -495,19 +495,19 @@ class Scanner {
       return -1;
     }
     this.#tables.push({ table, spec: this.#text.slice(at, at + length), at });
-    return this.#isBase({ kind: 'table', table }) ? at + length : -1;
+    return this.#isStart({ kind: 'table', table }) ? at + length : -1;
   }
 
   #opened(fn: string | null, next: number): number {
     if (this.#open.length >= MAX_NESTING) return -1;
-    this.#open.push({ fn, arg: 0, base: [] });
+    this.#open.push({ fn, arg: 0, starts: [] });
     return next;
   }
 
   /** Notes what OFFSET may start from. False when one names more than anybody writes: its text counts as unreadable. */
-  #isBase(base: OffsetBase): boolean {
+  #isStart(start: OffsetStart): boolean {
     for (const bracket of this.#open) {
-      if (bracket.fn === 'OFFSET' && bracket.arg === 0 && bracket.base.push(base) > MAX_BASES) return false;
+      if (bracket.fn === 'OFFSET' && bracket.arg === 0 && bracket.starts.push(start) > MAX_STARTS) return false;
     }
     return true;
   }

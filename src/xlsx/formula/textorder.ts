@@ -263,7 +263,9 @@ const ZERO = '0'.charCodeAt(0);
 export function certainOrder(a: string, b: string): -1 | 0 | 1 {
   const order = compare(a, b);
   if (order === 0 || !(hasMark(a) || hasMark(b)) || countedOrder(a, b) === order) return order;
-  throw new Unsupported('putting in order, for a lookup, text whose place hangs on a hyphen or an apostrophe');
+  throw new Unsupported(
+    'a near match among texts with hyphens or apostrophes (VLOOKUP and MATCH that end in FALSE look for the very text)',
+  );
 }
 
 /** Whether "=" calls two texts the same, which can be told of more texts than their order. */
@@ -354,7 +356,7 @@ export function wildMatch(pattern: string, text: string): boolean {
   return whicheverCase(fold => matches(pattern, text, fold), false);
 }
 
-/** The same where no answer may be missing: letters whose case is not known count as they are written. */
+/** As `wildMatch`, where no answer may be missing: letters whose case is not known count as they are written. */
 export function strictMatch(pattern: string, text: string): boolean {
   matched(pattern, text);
   return matches(pattern, text, strictly);

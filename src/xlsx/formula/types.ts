@@ -149,14 +149,14 @@ export type ScannedTable = {
 };
 
 /** What OFFSET's first argument names. */
-export type OffsetBase =
+export type OffsetStart =
   | { readonly kind: 'ref'; readonly sheet: SheetSpan | null }
   /** Null for the table the formula stands in. */
   | { readonly kind: 'table'; readonly table: string | null }
   | { readonly kind: 'name'; readonly name: string; readonly sheet: SheetSpan | null };
 
 /** A reference decided while the formula runs. */
-export type RunTimeRef = { readonly fn: 'INDIRECT' | 'OFFSET'; readonly base: readonly OffsetBase[] };
+export type RunTimeRef = { readonly fn: 'INDIRECT' | 'OFFSET'; readonly starts: readonly OffsetStart[] };
 
 /** Everything a formula may read, in text order. */
 export type FormulaScan = {
@@ -610,7 +610,7 @@ export type FormulaRecord = {
   readonly attrs: ReadonlyMap<string, string> | null;
 };
 
-/** The same with where its text lies in the part; both places are the tag's end for an element without any. */
+/** A formula with where its text lies in the part; both places are the tag's end for an element without any. */
 export type FormulaInPart = FormulaRecord & { readonly from: number; readonly to: number };
 
 /** A formula that reads; `ref` is empty and row and column are 0 where only its sheet is known. */

@@ -2,7 +2,7 @@
  * The values a formula computes with and their makers. Nothing is imported here but types and the budget, so that every
  * module of the language, the worksheet functions included, can start from these.
  */
-import { hold, spend } from './budget.ts';
+import { charge, spend } from './budget.ts';
 import type {
   ArrayValue,
   Blank,
@@ -110,7 +110,7 @@ export function tallArray(tall: TallRows): ArrayValue {
       // Whoever asks for them goes through them, the empty ones too.
       spend(Math.ceil((height * (last.length + 3)) / 16));
       if (rows === null) {
-        hold(height * 8);
+        charge(height * 8);
         // A list that grows value by value takes three times as long.
         const all = new Array<readonly PlainValue[]>(height);
         for (let i = 0; i < height; i++) all[i] = i < head.length ? head[i]! : last;

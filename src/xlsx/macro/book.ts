@@ -4,7 +4,7 @@ import { Range } from './cells.ts';
 import type { MacroWorld } from './excel.ts';
 import { type Args, noArgs, whole, XlObject } from './objects.ts';
 import type { HostSheet, MacroValue } from './types.ts';
-import { EMPTY, num, Refused, toBool, VbaError } from './values.ts';
+import { EMPTY, NotDone, num, toBool, VbaError } from './values.ts';
 
 /** Sheets in tab order, and by their names in lower case. */
 export type SheetList = { readonly list: readonly HostSheet[]; readonly byName: ReadonlyMap<string, HostSheet> };
@@ -122,7 +122,7 @@ class Sheets extends XlObject {
   }
 
   override item(args: Args): MacroValue {
-    if (args.length !== 1) throw new Refused('a sheet named by more than one value is not run by this app yet');
+    if (args.length !== 1) throw new NotDone('a sheet named by more than one value is not run by this app yet');
     const value = args[0]!.value;
     const { list, byName } = this.#sheets;
     const found = typeof value === 'string' ? byName.get(value.toLowerCase()) : list[whole(value) - 1];

@@ -2,7 +2,7 @@
  * What one run may cost. Every bound is a count, never a time: a run made again, after a crash, has to come to
  * the same end on a slower machine. Together they give the program back within seconds, whatever the macro is.
  */
-import { Refused } from './values.ts';
+import { NotDone } from './values.ts';
 
 /** Statements, and turns of loops. */
 export const MAX_STEPS = 1_000_000;
@@ -52,26 +52,26 @@ export class Budget {
   #depth = 0;
 
   step(): void {
-    if (++this.#steps > MOST.steps) throw new Refused(SAYS.steps);
+    if (++this.#steps > MOST.steps) throw new NotDone(SAYS.steps);
   }
 
   value(count = 1): void {
-    if ((this.#values += count) > MOST.values) throw new Refused(SAYS.values);
+    if ((this.#values += count) > MOST.values) throw new NotDone(SAYS.values);
   }
 
   spend(what: Counted, count = 1): void {
-    if ((this.#spent[what] += count) > MOST[what]) throw new Refused(SAYS[what]);
+    if ((this.#spent[what] += count) > MOST[what]) throw new NotDone(SAYS[what]);
   }
 
   /** Before a text is made. */
   make(length: number): void {
-    if (length > MOST.text) throw new Refused(SAYS.text);
+    if (length > MOST.text) throw new NotDone(SAYS.text);
     if (length > SHORT) this.spend('texts', length);
   }
 
   /** Before two texts are joined: the longer is not copied, only the shorter is new. */
   join(a: number, b: number): void {
-    if (a + b > MOST.text) throw new Refused(SAYS.text);
+    if (a + b > MOST.text) throw new NotDone(SAYS.text);
     const shorter = Math.min(a, b);
     if (shorter > SHORT) this.spend('texts', shorter);
   }
@@ -87,7 +87,7 @@ export class Budget {
   }
 
   enter(depth = 1): void {
-    if ((this.#depth += depth) > MOST.depth) throw new Refused(SAYS.depth);
+    if ((this.#depth += depth) > MOST.depth) throw new NotDone(SAYS.depth);
   }
 
   leave(depth = 1): void {

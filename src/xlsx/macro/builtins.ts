@@ -8,10 +8,10 @@ import {
   even,
   isNum,
   NOTHING,
+  NotDone,
   num,
   plain,
   pointedNumber,
-  Refused,
   toBool,
   toNum,
   toStr,
@@ -35,7 +35,7 @@ const within = (value: MacroValue, change: (v: number) => number): MacroValue =>
   return vt === 'Double' ? num(changed) : asKind(changed, vt);
 };
 
-const held =
+const asNumber =
   (kind: NumberKind): Work =>
   values =>
     asKind(toNum(values[0]!).v, kind);
@@ -81,7 +81,7 @@ function isNumeric(given: MacroValue): boolean {
   if (typeof value !== 'string') return typeof value === 'boolean' || value === EMPTY || isNum(value);
   if (wordsAsNumber(value) !== null) return true;
   if (!MAYBE_NUMBER.test(value)) return false;
-  throw new Refused('telling whether words written this way are a number is not run by this app yet');
+  throw new NotDone('telling whether words written this way are a number is not run by this app yet');
 }
 
 function numberAtStart(words: string): number {
@@ -89,7 +89,7 @@ function numberAtStart(words: string): number {
   const based = /^&(?:h([0-9a-f]+)|o([0-7]+))/i.exec(text);
   if (based) {
     const v = based[1] === undefined ? Number.parseInt(based[2]!, 8) : Number.parseInt(based[1], 16);
-    if (v > 0x7fff) throw new Refused('Val of a hexadecimal number this large is not run by this app yet');
+    if (v > 0x7fff) throw new NotDone('Val of a hexadecimal number this large is not run by this app yet');
     return v;
   }
   const found = /^[+-]?(?:[0-9]+\.?[0-9]*|\.[0-9]+)(?:[ed][+-]?[0-9]+)?/i.exec(text);
@@ -133,9 +133,9 @@ const FUNCTIONS: readonly (readonly [name: string, counts: readonly number[], wo
   ],
   ['Replace', [3], ([text, sought, by], budget) => replaced(toStr(text!), toStr(sought!), toStr(by!), budget)],
   ['CStr', [1], ([value]) => toStr(value!)],
-  ['CInt', [1], held('Integer')],
-  ['CLng', [1], held('Long')],
-  ['CDbl', [1], held('Double')],
+  ['CInt', [1], asNumber('Integer')],
+  ['CLng', [1], asNumber('Long')],
+  ['CDbl', [1], asNumber('Double')],
   ['CBool', [1], ([value]) => toBool(value!)],
   ['Int', [1], ([value]) => within(value!, Math.floor)],
   ['Fix', [1], ([value]) => within(value!, Math.trunc)],
@@ -158,7 +158,7 @@ const FUNCTIONS: readonly (readonly [name: string, counts: readonly number[], wo
     ([value]) => {
       const code = long(value!);
       if (code < 0 || code > 127) {
-        throw new Refused("Chr of a code beyond 127 (this computer's code page) is not run by this app yet");
+        throw new NotDone("Chr of a code beyond 127 (this computer's code page) is not run by this app yet");
       }
       return String.fromCharCode(code);
     },
@@ -171,7 +171,7 @@ const FUNCTIONS: readonly (readonly [name: string, counts: readonly number[], wo
       if (text === '') throw badCall();
       const code = text.charCodeAt(0);
       if (code > 127) {
-        throw new Refused("Asc of a letter beyond 127 (this computer's code page) is not run by this app yet");
+        throw new NotDone("Asc of a letter beyond 127 (this computer's code page) is not run by this app yet");
       }
       return num(code, 'Integer');
     },
@@ -216,7 +216,7 @@ const builtin = (name: string, counts: readonly number[], work: Work): Builtin =
   return (values, budget = new Budget()) => {
     if (!counts.includes(values.length)) {
       const called = name === 'Round' ? 'Round to places' : name;
-      throw new Refused(`${called} given ${values.length} values is not run by this app yet`);
+      throw new NotDone(`${called} given ${values.length} values is not run by this app yet`);
     }
     for (const value of values) budget.read(value);
     // What was left out of a statement's values has no kind that any function reads.

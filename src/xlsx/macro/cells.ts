@@ -10,7 +10,7 @@ import { type Args, noArgs, only, outside, whole, XlObject } from './objects.ts'
 import { Font, Interior } from './paint.ts';
 import { addressOf, areaOf, box } from './references.ts';
 import type { Direction, HostFormat, HostState, MacroValue } from './types.ts';
-import { EMPTY, isNum, isObj, mismatch, num, overflow, plain, Refused, toBool, toNum, toStr } from './values.ts';
+import { EMPTY, isNum, isObj, mismatch, NotDone, num, overflow, plain, toBool, toNum, toStr } from './values.ts';
 
 /** Cells given a value, or gone through, at once. */
 const MOST_CELLS = 100_000;
@@ -41,7 +41,7 @@ const UPRIGHT: ReadonlyMap<number, Upright> = new Map([
 
 function lined<T>(ways: ReadonlyMap<number, T>, value: MacroValue): T {
   const way = ways.get(toNum(value).v);
-  if (way === undefined) throw new Refused('that way of lining text up is not run by this app yet');
+  if (way === undefined) throw new NotDone('that way of lining text up is not run by this app yet');
   return way;
 }
 
@@ -84,7 +84,7 @@ export class Range extends XlObject {
         return num(left, 'Long');
       case 'count': {
         if (!this.#countsCells)
-          throw new Refused('counting a block made from rows or columns is not run by this app yet');
+          throw new NotDone('counting a block made from rows or columns is not run by this app yet');
         return counted((bottom - top + 1) * (right - left + 1));
       }
       case 'rows':
@@ -135,12 +135,12 @@ export class Range extends XlObject {
 
   #made(area: Area | null, args: Args): Range {
     if (args.length > 2)
-      throw new Refused('a block of cells moved or sized by more than two values is not run by this app yet');
+      throw new NotDone('a block of cells moved or sized by more than two values is not run by this app yet');
     return new Range(this.xl, this.sheet, area, this.#countsCells);
   }
 
   #read(name: string): MacroValue {
-    if (!this.one) throw new Refused("reading many cells' values at once is not run by this app yet");
+    if (!this.one) throw new NotDone("reading many cells' values at once is not run by this app yet");
     const { top, left } = this.area;
     const value = this.xl.read(this.sheet, top, left);
     // A date or an amount of money is a value of its own kind, which no other number stands for.
@@ -148,7 +148,7 @@ export class Range extends XlObject {
       const shows = this.xl.host.shows(this.sheet, top, left);
       if (shows !== 'number') {
         const what = shows === 'date' ? 'a date' : 'an amount of money';
-        throw new Refused(`reading ${what} (${cellRef(top, left)}) other than by .Value2 is not run by this app yet`);
+        throw new NotDone(`reading ${what} (${cellRef(top, left)}) other than by .Value2 is not run by this app yet`);
       }
     }
     return value;
@@ -169,7 +169,7 @@ export class Range extends XlObject {
         break;
       case 'numberformat': {
         const code = toStr(value);
-        if (code.length > MOST_CODE) throw new Refused('a number format this long is not run by this app');
+        if (code.length > MOST_CODE) throw new NotDone('a number format this long is not run by this app');
         format({ property: 'numFmtCode', value: code });
         break;
       }
@@ -194,7 +194,7 @@ export class Range extends XlObject {
         unless({ property: 'indent', value: 0 });
         break;
       case 'addindent':
-        if (toBool(value)) throw new Refused('.AddIndent = True is not run by this app yet');
+        if (toBool(value)) throw new NotDone('.AddIndent = True is not run by this app yet');
         unless({ property: 'addIndent', value: false });
         break;
       case 'readingorder':
@@ -202,7 +202,7 @@ export class Range extends XlObject {
         unless({ property: 'readingOrder', value: 'context' });
         break;
       case 'mergecells':
-        if (toBool(value)) throw new Refused('joining cells (.MergeCells = True) is not run by this app yet');
+        if (toBool(value)) throw new NotDone('joining cells (.MergeCells = True) is not run by this app yet');
         unless({ property: 'merged', value: false });
         break;
       case 'columnwidth':
@@ -217,12 +217,12 @@ export class Range extends XlObject {
     const value = plain(given);
     const { top, left, bottom, right } = this.area;
     if (!this.one && how === 'value' && typeof value === 'string' && value.startsWith('=')) {
-      throw new Refused(
+      throw new NotDone(
         'one formula given many cells at once (Excel moves it for each cell) is not run by this app yet',
       );
     }
     if ((bottom - top + 1) * (right - left + 1) > MOST_CELLS) {
-      throw new Refused('giving more than 100,000 cells a value at once is not run by this app yet');
+      throw new NotDone('giving more than 100,000 cells a value at once is not run by this app yet');
     }
     for (let row = top; row <= bottom; row++) {
       for (let col = left; col <= right; col++) this.xl.write(this.sheet, row, col, value, how);
@@ -232,9 +232,9 @@ export class Range extends XlObject {
   /** A cell counted from the block's first, inside the block or not. */
   override item(args: Args): MacroValue {
     if (args.length === 1)
-      throw new Refused('a block of cells given one number in brackets is not run by this app yet');
+      throw new NotDone('a block of cells given one number in brackets is not run by this app yet');
     if (args.length !== 2) {
-      throw new Refused('a block of cells given that many values in brackets is not run by this app yet');
+      throw new NotDone('a block of cells given that many values in brackets is not run by this app yet');
     }
     const row = whole(args[0]!.value);
     const across = args[1]!.value;
@@ -246,9 +246,9 @@ export class Range extends XlObject {
   /** The cells that For Each goes through. */
   *cells(): Generator<Range> {
     const { top, left, bottom, right } = this.area;
-    if (!this.#countsCells) throw new Refused('For Each over whole rows or columns is not run by this app yet');
+    if (!this.#countsCells) throw new NotDone('For Each over whole rows or columns is not run by this app yet');
     if ((bottom - top + 1) * (right - left + 1) > MOST_CELLS) {
-      throw new Refused('going through more than 100,000 cells at once is not run by this app yet');
+      throw new NotDone('going through more than 100,000 cells at once is not run by this app yet');
     }
     for (let row = top; row <= bottom; row++) {
       for (let col = left; col <= right; col++) yield new Range(this.xl, this.sheet, box(row, col));
@@ -256,7 +256,7 @@ export class Range extends XlObject {
   }
 
   end(args: Args): Range {
-    if (args.length !== 1) throw new Refused('End given other than one direction is not run by this app yet');
+    if (args.length !== 1) throw new NotDone('End given other than one direction is not run by this app yet');
     const direction = DIRECTIONS.get(toNum(args[0]!.value ?? EMPTY).v);
     if (direction === undefined) throw outside();
     const { top, left } = this.area;
@@ -313,7 +313,7 @@ export class Lines extends XlObject {
   /** Rows or columns by their number or in words, both counted from the block's first. */
   override item(args: Args): MacroValue {
     if (args.length !== 1) {
-      throw new Refused('rows or columns named by more than one value is not run by this app yet');
+      throw new NotDone('rows or columns named by more than one value is not run by this app yet');
     }
     const value = args[0]!.value;
     const [first, last] = typeof value === 'string' ? this.#named(value) : [whole(value), whole(value)];

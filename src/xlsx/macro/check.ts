@@ -126,9 +126,9 @@ export class Walk {
   }
 
   #knownNames(): ReadonlySet<string> {
-    const { vars, kept, consts } = localsOf(this.proc);
+    const { vars, lasting, consts } = localsOf(this.proc);
     const { module, proc } = this;
-    const names = [proc, ...proc.params, ...vars, ...kept, ...consts, ...module.vars, ...module.consts];
+    const names = [proc, ...proc.params, ...vars, ...lasting, ...consts, ...module.vars, ...module.consts];
     return new Set(names.map(({ name }) => name.toLowerCase()));
   }
 

@@ -78,9 +78,9 @@ class StrictWalk extends Walk {
     }
     const own = this.#module.procs.get(keyOf(proc.name)) ?? [];
     if (own.length > 1) this.procedures(proc.name, own);
-    const { vars, kept, consts } = localsOf(proc);
+    const { vars, lasting, consts } = localsOf(proc);
     const locals = new Map<string, VariableKind>();
-    const declared = [...proc.params, ...vars, ...kept, ...consts].map(one => ({
+    const declared = [...proc.params, ...vars, ...lasting, ...consts].map(one => ({
       name: one.name,
       type: one.type ?? 'variant',
     }));

@@ -47,7 +47,7 @@ export function joined(pieces: readonly Uint8Array[]): Uint8Array<ArrayBuffer> {
   return whole;
 }
 
-const held = new Uint8Array(CHUNK);
+const buffer = new Uint8Array(CHUNK);
 
 function unpacked(bytes: Uint8Array, from: number, end: number): Uint8Array {
   let made = 0;
@@ -56,7 +56,7 @@ function unpacked(bytes: Uint8Array, from: number, end: number): Uint8Array {
     for (let bit = 0; bit < 8 && at < end; bit++) {
       if ((flags & (1 << bit)) === 0) {
         if (made === CHUNK) throw new Error('decompress: a chunk gives too much');
-        held[made++] = bytes[at++]!;
+        buffer[made++] = bytes[at++]!;
         continue;
       }
       if (at + 1 >= end) throw new Error('decompress: a copy is cut off');
@@ -68,10 +68,10 @@ function unpacked(bytes: Uint8Array, from: number, end: number): Uint8Array {
       if (back > made) throw new Error('decompress: a copy reaches before its chunk');
       if (made + length > CHUNK) throw new Error('decompress: a chunk gives too much');
       // Byte by byte: a copy may overlap what it makes.
-      for (let n = 0; n < length; n++, made++) held[made] = held[made - back]!;
+      for (let n = 0; n < length; n++, made++) buffer[made] = buffer[made - back]!;
     }
   }
-  return held.slice(0, made);
+  return buffer.slice(0, made);
 }
 
 /** The container of these bytes; throws when a chunk grows by being packed. */

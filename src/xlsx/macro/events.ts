@@ -5,7 +5,7 @@
 import type { SheetEvent } from './excel.ts';
 import type { ProjectTree } from './tree.ts';
 import type { HostSheet } from './types.ts';
-import { Refused } from './values.ts';
+import { NotDone } from './values.ts';
 
 type Handler = { readonly module: string; readonly name: string };
 
@@ -50,6 +50,6 @@ export function eventsOf({ modules }: ProjectTree): (event: SheetEvent, sheet: H
     const { everywhere, ofSheets } = those;
     const one = everywhere ?? (codeName === null ? ofSheets.values().next().value : ofSheets.get(codeName));
     if (one === undefined) return;
-    throw new Refused(`Excel would now run ${one.name} of ${one.module}, which this app does not run yet`);
+    throw new NotDone(`Excel would now run ${one.name} of ${one.module}, which this app does not run yet`);
   };
 }

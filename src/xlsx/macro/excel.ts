@@ -25,7 +25,7 @@ import type {
   MacroState,
   MacroValue,
 } from './types.ts';
-import { EMPTY, HostRefusal, Refused, VbaError } from './values.ts';
+import { EMPTY, HostRefusal, NotDone, VbaError } from './values.ts';
 
 export { Sheet } from './book.ts';
 
@@ -104,7 +104,7 @@ export class MacroWorld {
   /** Throws for a sheet that has no cells. */
   withCells(index: number): HostSheet {
     const sheet = this.sheets[index];
-    if (!sheet?.hasCells) throw new Refused('using a sheet without cells is not run by this app yet');
+    if (!sheet?.hasCells) throw new NotDone('using a sheet without cells is not run by this app yet');
     return sheet;
   }
 
@@ -151,7 +151,7 @@ export class MacroWorld {
   /** Range(…) of a sheet; of the one in front when it is named without an object. */
   rangeFrom(sheet: number, args: Args): Range {
     if (args.length < 1 || args.length > 2) {
-      throw new Refused('Range given other than one or two values is not run by this app yet');
+      throw new NotDone('Range given other than one or two values is not run by this app yet');
     }
     this.withCells(sheet);
     const blocks = args.map(({ value = EMPTY }) => {
@@ -159,19 +159,19 @@ export class MacroWorld {
       if (block !== null) return block;
       if (typeof value !== 'string') throw noRange();
       if (/[,!]/.test(value)) {
-        throw new Refused("a block of cells named with a comma or a sheet's name is not run by this app yet");
+        throw new NotDone("a block of cells named with a comma or a sheet's name is not run by this app yet");
       }
       const area = areaOf(value);
       const shown = value.length > 60 ? `${value.slice(0, 60)}…` : value;
       if (area === null)
-        throw new Refused(`"${shown}" is not a block of cells this app reads yet (a name for cells, say)`);
+        throw new NotDone(`"${shown}" is not a block of cells this app reads yet (a name for cells, say)`);
       return new Range(this, sheet, area);
     });
     const [first, second] = blocks as [Range, Range | undefined];
     if (second === undefined) {
       // Excel takes one block for the reference that stands in it.
       if (typeof args[0]!.value !== 'string') {
-        throw new Refused('Range given one block of cells in place of words is not run by this app yet');
+        throw new NotDone('Range given one block of cells in place of words is not run by this app yet');
       }
       return first;
     }
@@ -244,7 +244,7 @@ export class MacroWorld {
         return;
       } catch (stop) {
         if (!(stop instanceof HostRefusal)) throw stop;
-        this.#owe({ colour, sheet, area, stop: new HostRefusal(stop.refused, this.#side.place()) });
+        this.#owe({ colour, sheet, area, stop: new HostRefusal(stop.why, this.#side.place()) });
         return;
       }
     }

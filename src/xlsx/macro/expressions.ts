@@ -131,7 +131,7 @@ export class Cursor {
   }
 
   /** Notes that a value holds others of so many. */
-  #holds(height: number): void {
+  #reaches(height: number): void {
     if (height >= DEEPEST) this.fail('a value this long or this deep is not run by this app');
     this.#height = height + 1;
   }
@@ -149,7 +149,7 @@ export class Cursor {
       this.next();
       const right = binds === POWER ? this.#exponent() : this.#value(binds + 1);
       left = { k: 'bin', op, a: left, b: right };
-      this.#holds(Math.max(height, this.#height));
+      this.#reaches(Math.max(height, this.#height));
       height = this.#height;
       tightest = binds;
     }
@@ -169,7 +169,7 @@ export class Cursor {
 
   #signed(op: '-' | '+' | 'not', level: number): Expr {
     const e = this.#value(level);
-    this.#holds(this.#height);
+    this.#reaches(this.#height);
     return { k: 'un', op, e };
   }
 
@@ -177,7 +177,7 @@ export class Cursor {
     const op = this.takeOp('-') ? '-' : this.takeOp('+') ? '+' : null;
     const e = this.postfix();
     if (op === null) return e;
-    this.#holds(this.#height);
+    this.#reaches(this.#height);
     return { k: 'un', op, e };
   }
 
@@ -194,10 +194,10 @@ export class Cursor {
         const args = this.#args();
         this.bracketAt = from;
         value = { k: 'call', fn: value, args };
-        this.#holds(Math.max(height, this.#height));
+        this.#reaches(Math.max(height, this.#height));
       } else if (this.takeOp('.')) {
         value = { k: 'member', of: value, name: this.expectId('a name after the full stop') };
-        this.#holds(height);
+        this.#reaches(height);
       } else if (this.isOp('!')) {
         this.fail("a ! between names (a collection's member by name) is not run by this app yet");
       } else return value;
@@ -224,7 +224,7 @@ export class Cursor {
         if (this.takeOp('(')) {
           const e = this.expr();
           if (!this.takeOp(')')) this.fail('a ) was expected');
-          this.#holds(this.#height);
+          this.#reaches(this.#height);
           return { k: 'paren', e };
         }
         break;

@@ -7,7 +7,7 @@ import { EMPTY, isNum, isObj, NOTHING, num } from './values.ts';
 import { DEFAULTS, EARLIER } from './variables.ts';
 
 /** [name, kind, value, and 1 for a constant] */
-type Kept = readonly [name: string, kind: string, value: unknown, constant: number];
+type Remembered = readonly [name: string, kind: string, value: unknown, constant: number];
 
 function textValue(value: MacroValue): unknown {
   if (isObj(value)) return ['object'];
@@ -20,7 +20,7 @@ const listed = (held: MacroMemory['modules']): unknown =>
     key,
     Array.from(
       variables,
-      ([name, { kind, value, constant }]): Kept => [name, kind, textValue(value), Number(constant)],
+      ([name, { kind, value, constant }]): Remembered => [name, kind, textValue(value), Number(constant)],
     ),
   ]);
 
@@ -50,7 +50,7 @@ const variablesFrom = (kept: unknown): MacroVariables =>
     }),
   );
 
-const heldFrom = (kept: unknown): Map<string, MacroVariables> =>
+const modulesFrom = (kept: unknown): Map<string, MacroVariables> =>
   new Map(
     listIn(kept).flatMap((one): [string, MacroVariables][] => {
       const [key, variables] = listIn(one);
@@ -63,7 +63,7 @@ export function memoryFrom(text: string): MacroMemory | null {
   if (text === '') return null;
   try {
     const [modules, statics] = listIn(JSON.parse(text));
-    return { modules: heldFrom(modules), statics: heldFrom(statics) };
+    return { modules: modulesFrom(modules), statics: modulesFrom(statics) };
   } catch {
     return null;
   }

@@ -1,6 +1,6 @@
 /** What all of Excel's objects do alike, and how their members read the values they are given. */
 import type { MacroArgument, MacroObject, MacroValue } from './types.ts';
-import { EMPTY, even, mismatch, overflow, Refused, toNum, VbaError } from './values.ts';
+import { EMPTY, even, mismatch, NotDone, overflow, toNum, VbaError } from './values.ts';
 
 export type Args = readonly MacroArgument[];
 
@@ -17,15 +17,15 @@ export abstract class XlObject implements MacroObject {
   }
 
   defaultValue(): MacroValue {
-    throw new Refused(`using ${this.#called} as a value is not run by this app yet`);
+    throw new NotDone(`using ${this.#called} as a value is not run by this app yet`);
   }
 
   get(name: string, _args: Args): MacroValue {
-    throw new Refused(`.${name} of ${this.#called} is not run by this app yet`);
+    throw new NotDone(`.${name} of ${this.#called} is not run by this app yet`);
   }
 
   set(name: string, _value: MacroValue): void {
-    throw new Refused(`setting .${name} of ${this.#called} is not run by this app yet`);
+    throw new NotDone(`setting .${name} of ${this.#called} is not run by this app yet`);
   }
 
   call(name: string, args: Args): MacroValue {
@@ -33,12 +33,12 @@ export abstract class XlObject implements MacroObject {
   }
 
   item(_args: Args): MacroValue {
-    throw new Refused(`${this.#called} given values in brackets is not run by this app yet`);
+    throw new NotDone(`${this.#called} given values in brackets is not run by this app yet`);
   }
 }
 
 export function noArgs(args: Args, what: string): void {
-  if (args.length > 0) throw new Refused(`${what} given values is not run by this app yet`);
+  if (args.length > 0) throw new NotDone(`${what} given values is not run by this app yet`);
 }
 
 /** A row, a column, a count: a whole number, half to even. */
@@ -52,5 +52,5 @@ export function whole(value: MacroValue | undefined): number {
 
 /** Refuses any number but the one that leaves cells as they are. */
 export function only(value: MacroValue, wanted: number, why: string): void {
-  if (toNum(value).v !== wanted) throw new Refused(`${why} is not run by this app yet`);
+  if (toNum(value).v !== wanted) throw new NotDone(`${why} is not run by this app yet`);
 }

@@ -4,7 +4,7 @@
  */
 import type { Expr } from './tree.ts';
 import type { MacroNumber, MacroValue } from './types.ts';
-import { arith, asKind, compareValues, EMPTY, isNum, NOTHING, num, plain, Refused, toNum, toStr } from './values.ts';
+import { arith, asKind, compareValues, EMPTY, isNum, NOTHING, NotDone, num, plain, toNum, toStr } from './values.ts';
 
 /** A value with the expression it came from. */
 type Side = { readonly value: MacroValue; readonly e: Expr };
@@ -40,7 +40,7 @@ function numberToText(
   // The text is read as a number, or stops the macro.
   const { v } = toNum(text);
   if (typeof x === 'boolean' || (!isVariantText && x.vt !== 'Double' && !Number.isInteger(v))) {
-    throw new Refused('comparing a number with words is not worked out here yet');
+    throw new NotDone('comparing a number with words is not worked out here yet');
   }
   return compareValues(x, num(v));
 }
@@ -54,12 +54,12 @@ export function calculate(op: string, x: Side, y: Side, isVariant: IsVariant): M
     if (b === EMPTY && isText(a)) return a;
     const words = isText(a) ? x : y;
     if (isText(a) !== isText(b) && a !== NOTHING && b !== NOTHING && !isVariant(words.e)) {
-      throw new Refused('adding a number and words (which Excel may join) is not worked out here yet');
+      throw new NotDone('adding a number and words (which Excel may join) is not worked out here yet');
     }
   }
   const made = widened(op, a, b, () => isVariant(x.e) || isVariant(y.e)) ?? arith(op, a, b);
   if (isNum(made) && !Number.isFinite(made.v)) {
-    throw new Refused('a number that is not a number (infinity) is not worked out here');
+    throw new NotDone('a number that is not a number (infinity) is not worked out here');
   }
   return made;
 }

@@ -14,7 +14,7 @@ import type {
   MacroValue,
   VariableKind,
 } from './types.ts';
-import { EMPTY, isObj, NOTHING, Refused, VbaError } from './values.ts';
+import { EMPTY, isObj, NOTHING, NotDone, VbaError } from './values.ts';
 import {
   coerce,
   DEFAULTS,
@@ -29,7 +29,7 @@ import {
 import { type Declared, isVariant } from './variants.ts';
 
 /** One call of a procedure. */
-export type Frame = {
+export type Turn = {
   readonly proc: Proc;
   readonly module: ModuleNames;
   readonly vars: Variables;
@@ -78,44 +78,44 @@ export abstract class Procedures {
   }
 
   /** Carries out a body; answers what an Exit in it leaves. */
-  protected abstract body(body: Body, frame: Frame): Leaving;
+  protected abstract body(body: Body, turn: Turn): Leaving;
 
-  protected abstract evalIn(e: Expr, frame: Frame): MacroValue;
+  protected abstract evalIn(e: Expr, turn: Turn): MacroValue;
 
   // ---- Procedures -----------------------------------------------------------------------------------------------------
 
   protected callProc(proc: Proc, given: readonly Handed[]): MacroValue {
     this.budget.enter(2);
     const [line, caller] = [this.line, this.#proc];
-    const frame = this.frame(proc);
-    this.#hand(frame, given);
+    const turn = this.turn(proc);
+    this.#hand(turn, given);
     this.#proc = proc;
-    this.#declare(frame);
-    const leaving = this.body(proc.body, frame);
+    this.#declare(turn);
+    const leaving = this.body(proc.body, turn);
     if (leaving !== null && leaving !== 'sub' && leaving !== 'function') {
-      throw new Refused(`an Exit ${leaving} with nothing around it to leave is not run by this app`);
+      throw new NotDone(`an Exit ${leaving} with nothing around it to leave is not run by this app`);
     }
     this.line = line;
     this.#proc = caller;
     this.budget.leave(2);
-    return proc.kind === 'Function' ? valueIn(frame.vars.get(keyOf(proc.name))!) : EMPTY;
+    return proc.kind === 'Function' ? valueIn(turn.vars.get(keyOf(proc.name))!) : EMPTY;
   }
 
-  protected frame(proc: Proc): Frame {
+  protected turn(proc: Proc): Turn {
     const module = this.scope.module(proc.module);
     const declared: Declared = {
-      slot: key => this.slot(frame, key),
+      slot: key => this.slot(turn, key),
       isConstant: key => module.consts.has(key),
       proc: key => this.scope.procsOf(proc.module, key)[0],
       passes: () => this.budget.value(),
     };
-    const frame: Frame = { proc, module, vars: new Map(), withs: [], isVariant: e => isVariant(e, declared) };
-    return frame;
+    const turn: Turn = { proc, module, vars: new Map(), withs: [], isVariant: e => isVariant(e, declared) };
+    return turn;
   }
 
-  #declare(frame: Frame): void {
-    const { proc, vars } = frame;
-    const { vars: fresh, kept: lasting, consts } = localsOf(proc);
+  #declare(turn: Turn): void {
+    const { proc, vars } = turn;
+    const { vars: fresh, lasting, consts } = localsOf(proc);
     // Making a variable takes as long as working out a few values.
     this.budget.value(4 * (fresh.length + lasting.length));
     if (proc.kind === 'Function') vars.set(keyOf(proc.name), slotOf(kindOf(proc.returns, proc.name) ?? 'variant'));
@@ -126,7 +126,7 @@ export abstract class Procedures {
       if (held === undefined) this.#memory.statics.set(key, (held = new Map()));
       for (const one of lasting) if (!held.has(one.key)) held.set(one.key, slotOf(one.kind));
       for (const [at, slot] of held) vars.set(at, slot);
-      frame.lasts = held;
+      turn.lasts = held;
     }
     for (const constant of consts) {
       const value = this.constant(constant.e, vars, proc);
@@ -137,15 +137,15 @@ export abstract class Procedures {
 
   /** What a constant is said to be. */
   protected constant(e: Expr, vars: Variables, proc: Proc): MacroValue {
-    return this.evalIn(e, { ...this.frame(proc), vars });
+    return this.evalIn(e, { ...this.turn(proc), vars });
   }
 
   /** Gives a procedure's parameters their values. */
-  #hand(frame: Frame, given: readonly Handed[]): void {
-    const { proc, vars } = frame;
+  #hand(turn: Turn, given: readonly Handed[]): void {
+    const { proc, vars } = turn;
     const handed = inPlace(proc, given);
     if (handed.length > proc.params.length) {
-      throw new Refused(`${proc.name} given more values than it takes (VBA refuses to run it)`);
+      throw new NotDone(`${proc.name} given more values than it takes (VBA refuses to run it)`);
     }
     for (const [at, { name, type, byval, optional, def }] of proc.params.entries()) {
       const kind = kindOf(type, name) ?? 'variant';
@@ -154,24 +154,24 @@ export abstract class Procedures {
       if (one?.value === undefined) {
         if (!optional) throw new VbaError(449, 'Argument not optional');
         const left = kind === 'variant' ? LEFT_OUT : DEFAULTS[kind];
-        slot = slotOf(kind, def ? this.#held(this.evalIn(def, frame), kind, false) : left);
+        slot = slotOf(kind, def ? this.#coerced(this.evalIn(def, turn), kind, false) : left);
       } else if (one.slot !== undefined && !byval && !one.slot.constant) {
         const from = one.slot.kind;
         if (kind !== from && kind !== 'variant') {
-          throw new Refused(
+          throw new NotDone(
             `passing ${from} to ${proc.name}'s ${type} (VBA stops this with "ByRef argument type mismatch")`,
           );
         }
         slot = kind === from ? one.slot : { value: EMPTY, kind, constant: false, of: one.slot };
       } else {
         const set = isObj(one.value) && (kind === 'variant' || holdsObjects(kind));
-        slot = slotOf(kind, this.#held(one.value, kind, set || (one.value === NOTHING && holdsObjects(kind))));
+        slot = slotOf(kind, this.#coerced(one.value, kind, set || (one.value === NOTHING && holdsObjects(kind))));
       }
       vars.set(keyOf(name), slot);
     }
   }
 
-  #held(value: MacroValue, kind: VariableKind, set: boolean): MacroValue {
+  #coerced(value: MacroValue, kind: VariableKind, set: boolean): MacroValue {
     // To be read as a number or a Boolean, a text is gone through.
     if (kind !== 'string' && kind !== 'variant') this.budget.read(value);
     return coerce(value, kind, set);
@@ -179,7 +179,7 @@ export abstract class Procedures {
 
   // ---- Names ----------------------------------------------------------------------------------------------------------
 
-  protected slot({ vars, module }: Frame, key: string): Slot | undefined {
+  protected slot({ vars, module }: Turn, key: string): Slot | undefined {
     return vars.get(key) ?? (module.vars.has(key) ? this.#moduleSlot(module, key) : undefined);
   }
 
@@ -196,7 +196,7 @@ export abstract class Procedures {
   }
 
   /** A variable that nobody declared, made where it is first met. */
-  protected made(name: string, { proc, vars, lasts }: Frame): Slot {
+  protected made(name: string, { proc, vars, lasts }: Turn): Slot {
     const slot = slotOf(name.endsWith('$') ? 'string' : 'variant');
     vars.set(keyOf(name), slot);
     if (proc.static) lasts?.set(keyOf(name), slot);
@@ -212,7 +212,7 @@ function inPlace(proc: Proc, given: readonly Handed[]): readonly (Handed | undef
     if (one.name === undefined) continue;
     const at = placesOf(proc).get(keyOf(one.name)) ?? -1;
     if (at < 0 || placed[at] !== undefined) {
-      throw new Refused(`${proc.name} given a value named ${one.name}, which it does not take (VBA refuses to run it)`);
+      throw new NotDone(`${proc.name} given a value named ${one.name}, which it does not take (VBA refuses to run it)`);
     }
     placed[at] = one;
   }

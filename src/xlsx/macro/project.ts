@@ -5,12 +5,14 @@
  * The project is a stranger's. Its modules may not unpack to more than `MOST_CODE` together, however many of them name
  * one stream.
  */
+
 import { isCompound, readCompound } from '../files/compound.ts';
 import type { CompoundEntry, CompoundFile } from '../files/types.ts';
+import { type Refusal, refused } from '../numbers/refusal.ts';
 import { textIn, wideText } from './codepages.ts';
 import { type Allowance, decompress, TooLong } from './container.ts';
 import { type ProcedurePlace, proceduresOf, shownCode } from './modulecode.ts';
-import type { MacroItem, MacroModule, MacroProject, MacroRefusal, ModuleKind } from './types.ts';
+import type { MacroItem, MacroModule, MacroProject, ModuleKind } from './types.ts';
 
 export { textIn } from './codepages.ts';
 export { decompress } from './container.ts';
@@ -50,32 +52,30 @@ export type DirRecord = {
   readonly at: number;
 };
 
-const refuse = (why: string): MacroRefusal => ({ ok: false, why });
-
 const UNREADABLE = 'Its macro project is not a file this app can read.';
 const NO_LIST = 'Its macro project has no list of its modules.';
 const BAD_LIST = "Its macro project's list of modules cannot be read.";
 const TOO_LONG = 'Its macros are longer than this app reads.';
 
-export function readProject(bytes: Uint8Array | null | undefined): MacroProject | MacroRefusal {
+export function readProject(bytes: Uint8Array | null | undefined): MacroProject | Refusal {
   const file = compoundOf(bytes);
-  if (file === null) return refuse(UNREADABLE);
+  if (file === null) return refused(UNREADABLE);
   const storage = vbaStorage(file);
   const streams = new Map<string, CompoundEntry>();
   for (const entry of storage === null ? [] : file.childrenOf(storage)) {
     const name = entry.name.toLowerCase();
     if (entry.type === STREAM && !streams.has(name)) streams.set(name, entry);
   }
-  const read = keptStreams(file, streams);
+  const read = streamsOf(file, streams);
   const packedList = read('dir');
-  if (packedList === null) return refuse(NO_LIST);
+  if (packedList === null) return refused(NO_LIST);
 
   const allowance = { left: MOST_CODE };
   let records: readonly DirRecord[];
   try {
     records = dirRecords(decompress(packedList, 0, allowance));
   } catch (error) {
-    return refuse(error instanceof TooLong ? TOO_LONG : BAD_LIST);
+    return refused(error instanceof TooLong ? TOO_LONG : BAD_LIST);
   }
   const dataOf = (id: number): Uint8Array | undefined => records.find(record => record.id === id)?.data;
   const page = dataOf(RECORD.codePage);
@@ -85,10 +85,12 @@ export function readProject(bytes: Uint8Array | null | undefined): MacroProject 
   const locked = !mayBeViewed(words);
 
   const listed = modulesIn(records, codePage);
-  if (listed === null) return refuse(BAD_LIST);
+  if (listed === null) return refused(BAD_LIST);
   const twice = sharedName(listed);
   if (twice !== null) {
-    return refuse(`Its macro project has two modules called ${twice}, so this app cannot tell which of them is meant.`);
+    return refused(
+      `Its macro project has two modules called ${twice}, so this app cannot tell which of them is meant.`,
+    );
   }
   const modules: ModuleRead[] = [];
   for (const module of listed) {
@@ -119,7 +121,7 @@ export const vbaStorage = (file: CompoundFile): CompoundEntry | null =>
   file.entries.find(({ type, name }) => type === STORAGE && name.toLowerCase() === 'vba') ?? null;
 
 /** Streams by their names in lower case, each read once however often it is named. */
-function keptStreams(
+function streamsOf(
   file: CompoundFile,
   streams: ReadonlyMap<string, CompoundEntry>,
 ): (name: string) => Uint8Array | null {
@@ -193,18 +195,18 @@ function readModule(
   kinds: ReadonlyMap<string, ModuleKind>,
   read: (name: string) => Uint8Array | null,
   allowance: Allowance,
-): ModuleRead | MacroRefusal {
+): ModuleRead | Refusal {
   const called = name === '' ? 'Its macro module without a name' : `Its macro module ${name}`;
   const packed = stream === null ? null : read(stream);
-  if (packed === null) return refuse(`${called} is missing.`);
+  if (packed === null) return refused(`${called} is missing.`);
   let bytes: Uint8Array;
   try {
     bytes = decompress(packed, offset, allowance);
   } catch (error) {
-    return refuse(error instanceof TooLong ? TOO_LONG : `${called} cannot be read.`);
+    return refused(error instanceof TooLong ? TOO_LONG : `${called} cannot be read.`);
   }
   const source = textIn(bytes, codePage);
-  if (source === null) return refuse('Its macros are written in a code page this app does not read.');
+  if (source === null) return refused('Its macros are written in a code page this app does not read.');
   const code = shownCode(source);
   const { procs, privateModule } = proceduresOf(code);
   const kind = kinds.get(name) ?? (isStandard ? 'standard' : 'class');

@@ -2,18 +2,20 @@
  * Puts one module's code into a macro project. Every stream but those named here stays as it came; what Excel compiled is
  * left out, so that it compiles every module again from its source. What was written is read back before it is answered.
  */
+
 import { writeCompound } from '../files/compound.ts';
 import type { CompoundEntry, CompoundFile, CompoundNode } from '../files/types.ts';
+import type { Refusal } from '../numbers/refusal.ts';
 import { bytesIn, textIn, wideBytes, wideText } from './codepages.ts';
 import { compress, decompress, joined } from './container.ts';
 import { isAttribute, proceduresOf } from './modulecode.ts';
 import { compoundOf, type DirRecord, dirRecords, RECORD, readProject, vbaStorage } from './project.ts';
-import type { MacroModule, MacroProject, MacroRefusal, ModuleCode } from './types.ts';
+import type { MacroModule, MacroProject, ModuleCode } from './types.ts';
 
 /** The stream of compiled state of a project that was never compiled: no version's own. */
 export const STUB: Uint8Array = Uint8Array.of(0xcc, 0x61, 0xff, 0xff, 0x00, 0x00, 0x00);
 
-type WrittenProject = { readonly ok: true; readonly bytes: Uint8Array } | MacroRefusal;
+type WrittenProject = { readonly ok: true; readonly bytes: Uint8Array } | Refusal;
 
 const STORAGE = 1;
 const STREAM = 2;

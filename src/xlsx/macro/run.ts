@@ -11,7 +11,7 @@ import { Evaluator, notSet } from './evaluator.ts';
 import { eventsOf } from './events.ts';
 import { calculate } from './operators.ts';
 import { parseProject } from './parse.ts';
-import type { Frame, Leaving } from './procedures.ts';
+import type { Leaving, Turn } from './procedures.ts';
 import { keyOf, Scope } from './scope.ts';
 import type { Body, Comparison, Condition, Expr, Proc, Statement, Test } from './tree.ts';
 import type { MacroHost, MacroMemory, MacroPlace, MacroRun, MacroStart, MacroValue, ModuleKind } from './types.ts';
@@ -19,16 +19,16 @@ import {
   HostRefusal,
   isObj,
   NOTHING,
+  NotDone,
   notRun,
   num,
   plain,
-  Refused,
   toBool,
   toNum,
   VbaError,
   withDecimal,
 } from './values.ts';
-import { give, kept, type Memory, memoryOf, objectRequired, valueIn } from './variables.ts';
+import { give, type Memory, memoryOf, objectRequired, remembered, valueIn } from './variables.ts';
 
 export { MAX_STEPS, MOST } from './budget.ts';
 export { BUILTINS } from './builtins.ts';
@@ -74,7 +74,7 @@ function carriedOut(
   try {
     // End empties what would have lasted.
     const lasts = run.ends(main) ? memoryOf(null) : memory;
-    return { ok: true, state: run.xl.state, memory: kept(lasts) };
+    return { ok: true, state: run.xl.state, memory: remembered(lasts) };
   } catch (stop) {
     return stopped(stop, run.place());
   }
@@ -90,14 +90,14 @@ function stopped(stop: unknown, at: MacroPlace): MacroRun {
       'So does this app — and takes back what it had changed.';
     return { ok: false, why, line, place: stopAt };
   }
-  if (stop instanceof Refused) {
+  if (stop instanceof NotDone) {
     const why =
       `At ${place}, this macro reaches what this app does not run yet: ${notRun(stop.message)}. ` +
       'So it is stopped, and what it had changed is taken back.';
     return { ok: false, why, line, place: stopAt };
   }
   if (stop instanceof HostRefusal) {
-    const why = `At ${place}: ${stop.refused} So the macro is stopped, and what it had changed is taken back.`;
+    const why = `At ${place}: ${stop.why} So the macro is stopped, and what it had changed is taken back.`;
     return { ok: false, why, line, place: stopAt };
   }
   throw stop;
@@ -127,11 +127,11 @@ class Run extends Evaluator {
     this.line = line;
   }
 
-  protected override body(body: Body, frame: Frame): Leaving {
+  protected override body(body: Body, turn: Turn): Leaving {
     this.budget.enter();
     for (const statement of body) {
       this.#tick(statement.line);
-      const leaving = this.#exec(statement, frame);
+      const leaving = this.#exec(statement, turn);
       if (leaving !== null) {
         this.budget.leave();
         return leaving;
@@ -141,41 +141,41 @@ class Run extends Evaluator {
     return null;
   }
 
-  #exec(statement: Statement, frame: Frame): Leaving {
+  #exec(statement: Statement, turn: Turn): Leaving {
     switch (statement.k) {
       case 'assign': {
-        const value = this.evalIn(statement.e, frame);
-        this.assign(statement.target, value, statement.set, frame);
+        const value = this.evalIn(statement.e, turn);
+        this.assign(statement.target, value, statement.set, turn);
         return null;
       }
       case 'call':
-        this.callStatement(statement.target, statement.args ?? [], statement.word === true, frame);
+        this.callStatement(statement.target, statement.args ?? [], statement.word === true, turn);
         return null;
       case 'if': {
-        const branch = statement.branches.find(({ cond }) => this.truth(cond, frame));
+        const branch = statement.branches.find(({ cond }) => this.truth(cond, turn));
         const body = branch?.body ?? statement.else;
-        return body === undefined ? null : this.body(body, frame);
+        return body === undefined ? null : this.body(body, turn);
       }
       case 'for':
       case 'foreach':
       case 'do': {
         this.budget.enter();
-        const leaving = this.#loop(statement, frame);
+        const leaving = this.#loop(statement, turn);
         this.budget.leave();
         return leaving;
       }
       case 'select': {
-        const subject = { value: this.evalIn(statement.subject, frame), e: statement.subject };
-        const found = statement.cases.find(({ tests }) => tests.some(test => this.#matches(subject, test, frame)));
+        const subject = { value: this.evalIn(statement.subject, turn), e: statement.subject };
+        const found = statement.cases.find(({ tests }) => tests.some(test => this.#matches(subject, test, turn)));
         const body = found?.body ?? statement.else;
-        return body === undefined ? null : this.body(body, frame);
+        return body === undefined ? null : this.body(body, turn);
       }
       case 'with': {
-        const object = this.evalIn(statement.obj, frame);
+        const object = this.evalIn(statement.obj, turn);
         if (!isObj(object)) throw object === NOTHING ? notSet() : objectRequired();
-        frame.withs.push(object);
-        const leaving = this.body(statement.body, frame);
-        frame.withs.pop();
+        turn.withs.push(object);
+        const leaving = this.body(statement.body, turn);
+        turn.withs.pop();
         return leaving;
       }
       case 'exit':
@@ -184,9 +184,9 @@ class Run extends Evaluator {
         throw new Ended();
       case 'nop':
         for (const e of statement.values ?? []) {
-          const value = plain(this.evalIn(e, frame));
+          const value = plain(this.evalIn(e, turn));
           if (statement.asserts && !toBool(value)) {
-            throw new Refused('Debug.Assert pauses here in the VBA editor, which this app does not have');
+            throw new NotDone('Debug.Assert pauses here in the VBA editor, which this app does not have');
           }
         }
         return null;
@@ -195,63 +195,63 @@ class Run extends Evaluator {
       case 'const':
         return null;
       default:
-        throw new Refused(`the statement ${statement.k}`);
+        throw new NotDone(`the statement ${statement.k}`);
     }
   }
 
-  #loop(loop: Extract<Statement, { k: 'for' | 'foreach' | 'do' }>, frame: Frame): Leaving {
-    if (loop.k === 'for') return this.#for(loop, frame);
-    return loop.k === 'foreach' ? this.#forEach(loop, frame) : this.#do(loop, frame);
+  #loop(loop: Extract<Statement, { k: 'for' | 'foreach' | 'do' }>, turn: Turn): Leaving {
+    if (loop.k === 'for') return this.#for(loop, turn);
+    return loop.k === 'foreach' ? this.#forEach(loop, turn) : this.#do(loop, turn);
   }
 
-  #for({ v, from, to, step, body, line }: Extract<Statement, { k: 'for' }>, frame: Frame): Leaving {
+  #for({ v, from, to, step, body, line }: Extract<Statement, { k: 'for' }>, turn: Turn): Leaving {
     const counter: Expr = { k: 'name', name: v };
-    const start = this.evalIn(from, frame);
-    const end = toNum(this.evalIn(to, frame)).v;
-    const by = step === undefined ? 1 : toNum(this.evalIn(step, frame)).v;
-    this.assign(counter, start, false, frame);
-    const slot = this.slot(frame, keyOf(v))!;
+    const start = this.evalIn(from, turn);
+    const end = toNum(this.evalIn(to, turn)).v;
+    const by = step === undefined ? 1 : toNum(this.evalIn(step, turn)).v;
+    this.assign(counter, start, false, turn);
+    const slot = this.slot(turn, keyOf(v))!;
     if ((slot.kind === 'integer' || slot.kind === 'long') && !(Number.isInteger(end) && Number.isInteger(by))) {
       // VBA may round them to the counter's kind.
-      throw new Refused('a For that counts in whole numbers given a fraction is not run by this app yet');
+      throw new NotDone('a For that counts in whole numbers given a fraction is not run by this app yet');
     }
     const added = num(by, Number.isInteger(by) && Math.abs(by) <= 32_767 ? 'Integer' : 'Double');
     for (;;) {
       const now = toNum(valueIn(slot));
       if (by >= 0 ? now.v > end : now.v < end) return null;
-      const leaving = this.body(body, frame);
+      const leaving = this.body(body, turn);
       if (leaving === 'for') return null;
       if (leaving !== null) return leaving;
       this.#tick(line);
       const before = valueIn(slot);
       give(
         slot,
-        calculate('+', { value: toNum(before), e: counter }, { value: added, e: counter }, frame.isVariant),
+        calculate('+', { value: toNum(before), e: counter }, { value: added, e: counter }, turn.isVariant),
         false,
       );
     }
   }
 
-  #forEach({ v, over, body, line }: Extract<Statement, { k: 'foreach' }>, frame: Frame): Leaving {
-    const block = this.evalIn(over, frame);
-    if (!isBlock(block)) throw new Refused('For Each over other than a block of cells');
+  #forEach({ v, over, body, line }: Extract<Statement, { k: 'foreach' }>, turn: Turn): Leaving {
+    const block = this.evalIn(over, turn);
+    if (!isBlock(block)) throw new NotDone('For Each over other than a block of cells');
     const cell: Expr = { k: 'name', name: v };
     for (const one of block.cells()) {
-      this.assign(cell, one, true, frame);
-      const leaving = this.body(body, frame);
+      this.assign(cell, one, true, turn);
+      const leaving = this.body(body, turn);
       if (leaving === 'for') return null;
       if (leaving !== null) return leaving;
       this.#tick(line);
     }
-    this.assign(cell, NOTHING, true, frame);
+    this.assign(cell, NOTHING, true, turn);
     return null;
   }
 
-  #do({ pre, post, body, line }: Extract<Statement, { k: 'do' }>, frame: Frame): Leaving {
+  #do({ pre, post, body, line }: Extract<Statement, { k: 'do' }>, turn: Turn): Leaving {
     const ends = (condition: Condition | undefined): boolean =>
-      condition !== undefined && this.truth(condition.cond, frame) === condition.until;
+      condition !== undefined && this.truth(condition.cond, turn) === condition.until;
     while (!ends(pre)) {
-      const leaving = this.body(body, frame);
+      const leaving = this.body(body, turn);
       if (leaving === 'do') return null;
       if (leaving !== null) return leaving;
       this.#tick(line);
@@ -260,9 +260,9 @@ class Run extends Evaluator {
     return null;
   }
 
-  #matches(subject: { value: MacroValue; e: Expr }, test: Test, frame: Frame): boolean {
+  #matches(subject: { value: MacroValue; e: Expr }, test: Test, turn: Turn): boolean {
     const holds = (op: Comparison, e: Expr): boolean =>
-      this.holds(op, subject, { value: this.evalIn(e, frame), e }, frame);
+      this.isSo(op, subject, { value: this.evalIn(e, turn), e }, turn);
     switch (test.op) {
       case 'to':
         return holds('>=', test.a) && holds('<=', test.b);

@@ -76,7 +76,7 @@ const localOf = (variable: Variable): Local => ({
 type Locals = {
   readonly vars: readonly Local[];
   /** Those of Static lines, which last from call to call. */
-  readonly kept: readonly Local[];
+  readonly lasting: readonly Local[];
   readonly consts: readonly Constant[];
 };
 
@@ -86,18 +86,18 @@ export function localsOf(proc: Proc): Locals {
   let found = locals.get(proc);
   if (found === undefined) {
     const vars: Local[] = [];
-    const kept: Local[] = [];
+    const lasting: Local[] = [];
     const consts: Constant[] = [];
     for (const statement of statementsIn(proc.body)) {
       if (statement.k === 'dim') {
-        const list = statement.keeps || proc.static ? kept : vars;
+        const list = statement.isStatic || proc.static ? lasting : vars;
         for (const variable of statement.vars) list.push(localOf(variable));
       } else if (statement.k === 'const') {
         consts.push(statement);
         for (const constant of statement.more ?? []) consts.push(constant);
       }
     }
-    locals.set(proc, (found = { vars, kept, consts }));
+    locals.set(proc, (found = { vars, lasting, consts }));
   }
   return found;
 }

@@ -422,7 +422,7 @@ export class StatementReader extends Cursor {
     if (word === 'dim' || word === 'static') {
       this.next();
       const vars = this.declList(line);
-      return { k: 'dim', line, vars, ...(word === 'static' && { keeps: true }) };
+      return { k: 'dim', line, vars, ...(word === 'static' && { isStatic: true }) };
     }
     if (word === 'const') {
       this.next();

@@ -49,7 +49,7 @@ type At<K extends string> = { readonly k: K; readonly line: number };
 
 export type Statement =
   /** `keeps`: written with Static, so that it holds its value from call to call. */
-  | (At<'dim'> & { readonly vars: readonly Variable[]; readonly keeps?: true })
+  | (At<'dim'> & { readonly vars: readonly Variable[]; readonly isStatic?: true })
   /** `more`: the others that the same line declares. */
   | ({ readonly k: 'const'; readonly more?: readonly Constant[] } & Constant)
   | (At<'assign'> & { readonly target: Expr; readonly e: Expr; readonly set: boolean })

@@ -9,9 +9,6 @@ import type { Area, CellPlace } from '../read/types.ts';
 /** "document" is the workbook's or a sheet's own module. */
 export type ModuleKind = 'standard' | 'document' | 'class' | 'form';
 
-/** What cannot be done, in one sentence. */
-export type MacroRefusal = { readonly ok: false; readonly why: string };
-
 /** Lines are lines of the module's code, counted from 0; a locked project gives none. */
 type Span = { readonly at?: number; readonly end?: number };
 

@@ -9,9 +9,9 @@ import {
   EMPTY,
   even,
   NOTHING,
+  NotDone,
   num,
   numberWords,
-  Refused,
   toBool,
   toNum,
   toStr,
@@ -27,7 +27,7 @@ function told(work: () => unknown): unknown {
     return work();
   } catch (stop) {
     if (stop instanceof VbaError) return stop.number;
-    assert.ok(stop instanceof Refused, String(stop));
+    assert.ok(stop instanceof NotDone, String(stop));
     return 'refused';
   }
 }

@@ -25,7 +25,7 @@ export class VbaError extends Error {
 }
 
 /** What is not done here as Excel does it: a clause that is set into a sentence. */
-export class Refused extends Error {}
+export class NotDone extends Error {}
 
 /** What a reason is about, for a sentence that says itself that this app does not run it yet. */
 export const notRun = (why: string): string =>
@@ -33,13 +33,13 @@ export const notRun = (why: string): string =>
 
 /** What the workbook will not take or give, in a whole sentence. */
 export class HostRefusal extends Error {
-  readonly refused: string;
+  readonly why: string;
   /** The statement it is about, when that is an earlier one than the one being carried out. */
   readonly place: MacroPlace | null;
 
-  constructor(refused: string, place: MacroPlace | null = null) {
-    super(refused);
-    this.refused = refused;
+  constructor(why: string, place: MacroPlace | null = null) {
+    super(why);
+    this.why = why;
     this.place = place;
   }
 }
@@ -100,7 +100,7 @@ export function wordsAsNumber(s: string): number | null {
   return s.includes('.') ? null : pointedNumber(s.replace(decimal, '.'));
 }
 
-/** The same with a point whatever the computer's settings. */
+/** The number a text is with a point, whatever the computer's settings; null for none. */
 export function pointedNumber(s: string): number | null {
   const words = s.trim();
   return NUMBER.test(words) ? Number(words.replace(/[dD]/, 'e')) : null;
@@ -112,7 +112,7 @@ function numberIn(s: string): MacroNumber {
   if (v !== null) return num(v);
   if (/\p{Nd}/u.test(s)) {
     const shown = s.length > 30 ? `${s.slice(0, 30)}…` : s;
-    throw new Refused(`reading “${shown}” as a number is not worked out here yet`);
+    throw new NotDone(`reading “${shown}” as a number is not worked out here yet`);
   }
   throw mismatch();
 }
@@ -150,13 +150,13 @@ export function toStr(x: MacroValue): string {
 /** A number as a text has it: with "&", and for CStr. */
 export function numberWords({ vt, v }: MacroNumber): string {
   if (vt !== 'Double') return String(v);
-  if (!Number.isFinite(v)) throw new Refused('a number that is not a number (infinity) is not worked out here');
+  if (!Number.isFinite(v)) throw new NotDone('a number that is not a number (infinity) is not worked out here');
   if (v === 0) return '0';
   const size = Math.abs(v);
   // What fifteen figures round up to the edge has more digits than Excel writes plainly.
   const words = size >= 1e15 || size < 1e-4 ? 'e' : String(Number(v.toPrecision(15)));
   if (words.includes('e') || Math.abs(Number(words)) >= 1e15) {
-    throw new Refused('a number this large or this small, written as words, is not worked out here yet');
+    throw new NotDone('a number this large or this small, written as words, is not worked out here yet');
   }
   return decimal === '.' ? words : words.replace('.', decimal);
 }
@@ -210,13 +210,13 @@ export function arith(op: string, x: MacroValue, y: MacroValue): MacroNumber | s
       return asKind((op === 'mod' ? top % bottom : Math.trunc(top / bottom)) + 0, kind);
     }
     default:
-      throw new Refused(`the sum ${op} is not worked out here yet`);
+      throw new NotDone(`the sum ${op} is not worked out here yet`);
   }
 }
 
 function summed(v: number, vt: NumberKind): MacroNumber {
   if (vt !== 'Double' && !isWithin(v, vt)) {
-    throw new Refused(
+    throw new NotDone(
       "a sum too big for VBA's whole numbers (where Excel may stop with Overflow) is not worked out here yet",
     );
   }
@@ -256,7 +256,7 @@ function compareWithWords(x: MacroNumber | MacroEmpty | boolean, words: string):
   const v = wordsAsNumber(words);
   if (v !== null) return order(toNum(x).v, v);
   if (typeof x === 'object' && 'variant' in x) return -1;
-  throw new Refused('comparing a number with words is not worked out here yet');
+  throw new NotDone('comparing a number with words is not worked out here yet');
 }
 
 /**

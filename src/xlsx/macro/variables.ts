@@ -9,9 +9,9 @@ import {
   isObj,
   mismatch,
   NOTHING,
+  NotDone,
   num,
   plain,
-  Refused,
   toBool,
   toNum,
   toStr,
@@ -88,7 +88,7 @@ export function coerce(value: MacroValue, kind: VariableKind, set: boolean): Mac
 export const objectRequired = (): VbaError => new VbaError(424, 'Object required');
 
 export function give(slot: Slot, value: MacroValue, set: boolean): void {
-  if (slot.constant) throw new Refused('giving a constant a value');
+  if (slot.constant) throw new NotDone('giving a constant a value');
   if (!set) {
     const held = valueIn(slot);
     if (isObj(held) && held !== LEFT_OUT) {
@@ -97,7 +97,7 @@ export function give(slot: Slot, value: MacroValue, set: boolean): void {
         held.set('Value', value);
         return;
       }
-      throw new Refused('giving a value to a variable that holds an object is not run by this app yet');
+      throw new NotDone('giving a value to a variable that holds an object is not run by this app yet');
     }
   }
   const own = coerce(value, slot.kind, set);
@@ -139,7 +139,7 @@ export const memoryOf = (kept: MacroMemory | null | undefined): Memory => ({
   statics: copied(kept?.statics),
 });
 
-const keptFrom = (held: ReadonlyMap<string, Variables>): Map<string, MacroVariables> =>
+const rememberedFrom = (held: ReadonlyMap<string, Variables>): Map<string, MacroVariables> =>
   new Map(
     Array.from(held, ([key, variables]) => [
       key,
@@ -152,7 +152,7 @@ const keptFrom = (held: ReadonlyMap<string, Variables>): Map<string, MacroVariab
     ]),
   );
 
-export const kept = ({ modules, statics }: Memory): MacroMemory => ({
-  modules: keptFrom(modules),
-  statics: keptFrom(statics),
+export const remembered = ({ modules, statics }: Memory): MacroMemory => ({
+  modules: rememberedFrom(modules),
+  statics: rememberedFrom(statics),
 });

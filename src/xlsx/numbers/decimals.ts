@@ -4,9 +4,11 @@
  * A stored code changes in every section that draws a number; a number in General gets the format that shows it as
  * General does, one place longer or shorter. Dates, fractions and text stay as they are.
  */
+
 import { fromNumber } from './decimal.ts';
 import { general } from './drawnumber.ts';
 import { splitSections } from './formatcode.ts';
+import type { Refusal } from './refusal.ts';
 import type { Locale, StepAnswer } from './types.ts';
 
 const MAX_CODE = 255;
@@ -67,7 +69,7 @@ export function stepCode(code: string, way: 1 | -1): StepAnswer {
   return { ok: true, code: changed };
 }
 
-type Stepped = { readonly ok: true; readonly code: string } | { readonly ok: false; readonly why: string };
+type Stepped = { readonly ok: true; readonly code: string } | Refusal;
 
 function stepSection(section: string, all: readonly Piece[], way: 1 | -1): Stepped {
   const exponent = all.findIndex(piece => piece.kind === 'exponent');

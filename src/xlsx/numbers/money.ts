@@ -4,7 +4,7 @@ import type { MoneyCodes, SystemSettings } from './types.ts';
 /** Where the sign stands beside a number, "$" and "n", by Windows' number for it. */
 const POSITIVE: readonly string[] = ['$n', 'n$', '$ n', 'n $'];
 
-/** The same for an amount below zero. */
+/** Where the sign stands in an amount below zero, with its minus or brackets, by Windows' number for it. */
 const NEGATIVE: readonly string[] = [
   ...['($n)', '-$n', '$-n', '$n-', '(n$)', '-n$', 'n-$', 'n$-'],
   ...['-n $', '-$ n', 'n $-', '$ n-', '$ -n', 'n- $', '($ n)', '(n $)'],

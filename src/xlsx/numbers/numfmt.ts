@@ -158,18 +158,18 @@ export function builtinCode(id: number | string, locale?: Locale | null): string
 
 // ---------------------------------------------------------------- compiled codes
 
-const MAX_KEPT = 5000;
+const MOST_CODES = 5000;
 
 /** Holds only what follows from a code's text, so it is valid for as long as the process runs. */
-const kept = new Map<string, CompiledCode>();
+const codes = new Map<string, CompiledCode>();
 
 /** The code read into sections; the same record for the same text while it is kept. */
 export function compile(code: string): CompiledCode {
-  const known = kept.get(code);
+  const known = codes.get(code);
   if (known) return known;
   const compiled = { code, sections: splitSections(code).map(section => analyse(tokenize(section))) };
-  if (kept.size > MAX_KEPT) kept.clear();
-  kept.set(code, compiled);
+  if (codes.size > MOST_CODES) codes.clear();
+  codes.set(code, compiled);
   return compiled;
 }
 

@@ -39,10 +39,10 @@ type Piece = { readonly kind: PieceKind; readonly text: string };
 type Section = { readonly color: string; readonly pieces: readonly Piece[] };
 
 /** A sentence refusing the code. Inside this file it is thrown, and caught by `written` alone. */
-class Refused extends Error {}
+class BadCode extends Error {}
 
 function refuse(why: string): never {
-  throw new Refused(why);
+  throw new BadCode(why);
 }
 
 const COLOURS: ReadonlyMap<string, string> = new Map(
@@ -81,7 +81,7 @@ export function writtenCode(code: string, { currency }: Pick<CodeOptions, 'curre
   try {
     return { ok: true, code: written(code, currency ?? '') };
   } catch (error) {
-    if (error instanceof Refused) return { ok: false, why: error.message };
+    if (error instanceof BadCode) return { ok: false, why: error.message };
     throw error;
   }
 }

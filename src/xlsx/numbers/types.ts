@@ -4,6 +4,7 @@
  * Positions and lengths in texts count UTF-16 code units. Everything here is plain data, shared and never changed
  * after it is made.
  */
+import type { Refusal } from './refusal.ts';
 
 /** A number as Excel sees it: fifteen significant decimal digits. The value is m × 10^-s, negated when `neg`. */
 export type Decimal = {
@@ -276,12 +277,12 @@ export type TypedContent = PlainCellValue & {
   readonly quotePrefix: true | null;
   /** Only for an amount in euros in a text file: a format code of its own. */
   readonly numFmtCode?: string;
-  readonly refused?: undefined;
+  readonly why?: undefined;
 };
 
 type TypedRefusal = {
   /** One sentence, shown unchanged. */
-  readonly refused: string;
+  readonly why: string;
   readonly kind?: undefined;
 };
 
@@ -318,12 +319,9 @@ export type DateReading = {
 };
 
 /** What a typed format code becomes in the file. */
-export type CodeAnswer =
-  | { readonly ok: true; readonly code: string; readonly builtin: number | null }
-  | { readonly ok: false; readonly why: string };
+export type CodeAnswer = { readonly ok: true; readonly code: string; readonly builtin: number | null } | Refusal;
 
-export type WrittenCode = { readonly ok: true; readonly code: string } | { readonly ok: false; readonly why: string };
+export type WrittenCode = { readonly ok: true; readonly code: string } | Refusal;
 
 /** One decimal more or fewer; a null code when nothing changes. */
-export type StepAnswer =
-  { readonly ok: true; readonly code: string | null } | { readonly ok: false; readonly why: string };
+export type StepAnswer = { readonly ok: true; readonly code: string | null } | Refusal;

@@ -28,7 +28,7 @@ function check(
 ): void {
   for (const [typed, expected] of cases) {
     const got = interpret(typed, cell, options);
-    const shown = got.refused !== undefined ? got.refused : [got.kind, got.v, got.numFmtId, got.quotePrefix];
+    const shown = got.why !== undefined ? got.why : [got.kind, got.v, got.numFmtId, got.quotePrefix];
     const wanted =
       typeof expected === 'string' ? expected : [expected[0], expected[1], expected[2] ?? null, expected[3] ?? null];
     assert.deepEqual(shown, wanted, JSON.stringify(typed.slice(0, 40)));
@@ -199,7 +199,7 @@ test('dates and times in a General cell', () => {
   for (const order of ['dmy', 'mdy'] as const) {
     const here = { ...british, locale: { ...british.locale, order } };
     const answer = interpret('24 Oct 2026 10:30', general, here);
-    const advised = /Type it as (.*?),/.exec(('refused' in answer && answer.refused) || '')?.[1] ?? '';
+    const advised = /Type it as (.*?),/.exec(('why' in answer && answer.why) || '')?.[1] ?? '';
     check([[advised, ['n', 46319.4375, 22]]], general, here);
   }
 });

@@ -99,13 +99,13 @@ const DIVISION = /^(\d+)\/(\d+)$/;
 /** What typing `input` into a cell of this format stores. */
 export function interpret(input: string, cell: TypedCellFormat, options: TypingOptions): TypedValue {
   const apostrophe = input.startsWith("'");
-  if (input.length > MAX_TEXT + (apostrophe ? 1 : 0)) return { refused: REFUSE_LONG };
+  if (input.length > MAX_TEXT + (apostrophe ? 1 : 0)) return { why: REFUSE_LONG };
   if (input === '') return stored({ kind: 'blank', v: null });
   if (apostrophe) return { kind: 's', v: input.slice(1), numFmtId: null, quotePrefix: true };
   const category = categoryOf(cell.code ?? 'General');
   const asText = stored({ kind: 's', v: input });
   if (category === 'text') return asText;
-  if (input.startsWith('=') && input.length > 1) return { refused: REFUSE_FORMULA };
+  if (input.startsWith('=') && input.length > 1) return { why: REFUSE_FORMULA };
 
   const lower = input.length <= 16 ? input.toLowerCase() : '';
   if (lower === 'true' || lower === 'false') return stored({ kind: 'b', v: lower === 'true' });
@@ -125,8 +125,8 @@ const SIGNED_COMMA = /^[-+](?:\d+|[1-9]\d{0,2}(?:\.\d{3})+),\d+ ?%?$/;
 
 function signed(input: string, { csv, lenient }: TypingOptions): TypedValue | null {
   if (lenient || input.length < 2 || !/^[-+@]/.test(input)) return null;
-  if (csv || !SIGNED_COMMA.test(input)) return { refused: REFUSE_SIGN_FORMULA };
-  return { refused: `Decimals take a point here: ${input.replaceAll('.', '').replace(',', '.')}.` };
+  if (csv || !SIGNED_COMMA.test(input)) return { why: REFUSE_SIGN_FORMULA };
+  return { why: `Decimals take a point here: ${input.replaceAll('.', '').replace(',', '.')}.` };
 }
 
 /** The formula Excel makes of a text led by +, - or @; null for text. */
@@ -175,7 +175,7 @@ function numberLike(input: string, id: number, category: FormatCategory, options
   const date = dateOf(input, { today, date1904, order, points: locale?.points });
   if (date?.fmt === 'unasked') {
     if (lenient) return null;
-    return coerce ? stored({ kind: 'n', v: date.value }) : { refused: refuseNamedDateTime(order) };
+    return coerce ? stored({ kind: 'n', v: date.value }) : { why: refuseNamedDateTime(order) };
   }
   if (date) return date.fmt === 0 ? plainNumber(date.value) : number(date.value, date.fmt, 'date');
   return null;

@@ -39,7 +39,7 @@ type DateOptions = {
   /** The computer writes points between a date's numbers. */
   readonly points?: boolean | undefined;
   /** Only a date with all three numbers counts. */
-  readonly needYear?: boolean | undefined;
+  readonly withYear?: boolean | undefined;
 };
 
 // ---------------------------------------------------------------- serials
@@ -150,7 +150,7 @@ export function dateOf(text: string, options: DateOptions): DateReading | null {
 function numericDateAndTime(text: string, options: DateOptions): DateReading | null {
   const space = text.indexOf(' ');
   if (space < 0 || !/^\d/.test(text) || !/\d:/.test(text.slice(space + 1))) return null;
-  const date = numericDate(text.slice(0, space), { ...options, needYear: true });
+  const date = numericDate(text.slice(0, space), { ...options, withYear: true });
   const time = date && timeOf(text.slice(space + 1));
   if (!date || !time) return null;
   return { value: date.value + time.fraction, fmt: time.overflow || time.fraction >= 1 ? 0 : 22 };
@@ -167,7 +167,7 @@ function namedDateAndTime(text: string, options: DateOptions): DateReading | nul
 }
 
 /** "24/10/2026", "2026-10-24", "24/10", "10/2026". */
-function numericDate(text: string, { today, date1904, order, needYear }: DateOptions): DateReading | null {
+function numericDate(text: string, { today, date1904, order, withYear }: DateOptions): DateReading | null {
   const found = /^(\d+)\s?([/-])\s?(\d+)(?:\s?\2\s?(\d+))?$/.exec(text);
   if (!found) return null;
   const [first, second, third] = [found[1]!, found[3]!, found[4]];
@@ -178,7 +178,7 @@ function numericDate(text: string, { today, date1904, order, needYear }: DateOpt
     const year = yearOf(y);
     return year === null ? null : dated(serialOf(year, Number(m), Number(d), date1904), 14);
   }
-  if (needYear) return null;
+  if (withYear) return null;
   if (first.length <= 2 && second.length <= 2) {
     const [day, month] = monthFirst ? [second, first] : [first, second];
     const thisYear = dated(serialOf(today.y, Number(month), Number(day), date1904), 16);

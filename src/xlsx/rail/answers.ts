@@ -10,9 +10,9 @@ import { listProblem, ruleAtNow, ruleProblem } from './features/entryrulesasked.
 import { linksNow } from './features/links.ts';
 import { bookLockNow, lockedCell, lockOfPart, lockStops } from './features/locks.ts';
 import { namesChanged, namesNow } from './features/names.ts';
-import { rowsOverlay, siftedBlocks } from './features/siftedrows.ts';
+import { rulesBack } from './features/rulemoves.ts';
+import { hiddenNow, siftedBlocks } from './features/siftedrows.ts';
 import { fileTicks } from './features/ticks.ts';
-import { summaryOn } from './laidsheets.ts';
 import { defaultWidthOf } from './looks/formatchecks.ts';
 import { mergesNow } from './looks/joins.ts';
 import { showsNeed } from './looks/looks.ts';
@@ -22,6 +22,7 @@ import { needAt, styled } from './looks/styled.ts';
 import { objectsNow } from './objects.ts';
 import { whatIfMadeAt } from './recalc.ts';
 import { colsNow, rowsNow } from './rowsnow.ts';
+import { summaryOn } from './summarysheets.ts';
 import type { Questions } from './types/questions.ts';
 
 const NOTHING = new Map<never, never>();
@@ -40,8 +41,9 @@ export const ANSWERS: Questions = {
   ruleAtNow,
   listProblem,
   ruleProblem,
+  rulesBack,
 
-  rowsOverlay,
+  hiddenNow,
   siftedBlocks,
   rowsNow,
   autoRows,

@@ -8,12 +8,12 @@ import { cellsOf } from '../read/sheet.ts';
 import type { Area, CellRecord, RowEntry, ScannedSheet, SharedStrings } from '../read/types.ts';
 import { rowAt } from '../write/place.ts';
 import { wholeKind } from './areas.ts';
-import { base, frame, openedScan, rowsMemo, scanOf } from './frame.ts';
+import { frame, framed, openedScan, rowsMemo, scanOf } from './frame.ts';
 import { original } from './state.ts';
 import type { RailState } from './types/state.ts';
 
 /** What a cell is, as marks added together. */
-export const HOLDS = 1;
+export const FILLED = 1;
 export const FORMULA = 2;
 /** Written without its address. */
 export const BARE = 4;
@@ -72,7 +72,7 @@ class CellNumbers {
     return true;
   }
 
-  /** The same, to be added to. */
+  /** A copy to be added to. */
   copy(): CellNumbers {
     const { length, cols, formats, marks } = this;
     return Object.assign(new CellNumbers(), { length, cols, formats, marks });
@@ -108,7 +108,7 @@ function marksOf(rail: RailState, text: string, cell: CellRecord): number {
   const { f, is, v, t, attrs } = cell;
   const holds = f !== null || is !== null || (v !== null && v !== '');
   return (
-    (holds ? HOLDS : 0) |
+    (holds ? FILLED : 0) |
     (f === null ? 0 : FORMULA) |
     (cell.explicit ? 0 : BARE) |
     (attrs.has('vm') || attrs.has('cm') ? EXTRA : 0) |
@@ -117,12 +117,12 @@ function marksOf(rail: RailState, text: string, cell: CellRecord): number {
   );
 }
 
-/** The same of a cell read without a record. */
+/** The marks of a cell read without a record. */
 function plainMarks({ runs }: SharedStrings, source: string, cell: PlainCell): number {
   const { type, formula, marked, from, to } = cell;
   const isText = type === 's' || type === 'str' || type === 'inlineStr';
   return (
-    (isPlainFilled(cell) ? HOLDS | (isText ? TEXT : 0) : 0) |
+    (isPlainFilled(cell) ? FILLED | (isText ? TEXT : 0) : 0) |
     (formula ? FORMULA : 0) |
     (marked ? EXTRA : 0) |
     (runs.size > 0 && type === 's' && runs.has(Number(source.slice(from, to))) ? MIXED : 0)
@@ -134,7 +134,7 @@ const MOST_ALIKE = 100_000;
 
 function indexOf(rail: RailState, part: string): CellIndex {
   const scan = scanOf(rail, part);
-  const index = indexes.get(scan) ?? movedIndex(rail, part, scan) ?? indexMade(rail, base(rail, part), scan);
+  const index = indexes.get(scan) ?? movedIndex(rail, part, scan) ?? indexMade(rail, framed(rail, part), scan);
   indexes.set(scan, index);
   return index;
 }
@@ -159,7 +159,7 @@ function movedIndex(rail: RailState, part: string, scan: ScannedSheet): CellInde
   const before = indexes.get(opened) ?? indexMade(rail, original(rail, part).text, opened);
   indexes.set(opened, before);
   const cells = before.cells.copy();
-  const add = adding(rail, base(rail, part), cells);
+  const add = adding(rail, framed(rail, part), cells);
   const starts = new Uint32Array(scan.rows.length);
   const sizes = new Uint32Array(scan.rows.length);
   let from = 0;
@@ -229,7 +229,7 @@ function inColumns(cols: ArrayLike<number>, formats: ArrayLike<number>): FileRow
 export function rowsOfFile(rail: RailState, part: string, area: Area): (row: number) => FileRow | null {
   const scan = scanOf(rail, part);
   if (!readsIndex(scan, area)) {
-    const [text, memo] = [base(rail, part), rowsMemo(rail, part)];
+    const [text, memo] = [framed(rail, part), rowsMemo(rail, part)];
     const few = area.bottom - area.top < FEW_ROWS;
     return number => {
       const { row } = rowAt(scan, number);
@@ -262,7 +262,7 @@ export function eachFileCell(rail: RailState, part: string, area: Area, visit: (
   const scan = scanOf(rail, part);
   const few = bottom - top < FEW_ROWS;
   if (!readsIndex(scan, area)) {
-    const text = base(rail, part);
+    const text = framed(rail, part);
     const memo = rowsMemo(rail, part);
     for (let at = rowAt(scan, top).index; at < scan.rows.length; at++) {
       const row = scan.rows[at];

@@ -71,13 +71,13 @@ test('a look is put on whatever a cell holds, and whoever reads it, but for CELL
   ] as const) {
     const rail = madeRail({ Data: { A1: 1, B1: [reader, 7] } });
     assert.match(said(typeInto(rail, 'A1', '5')), /^Data!B1 uses/);
-    const look = { ...rail.lookOf(0, 1, 3), fill: 'FFF2CC' };
-    const painted = rail.paste(0, 1, 1, [[{ look }]], { how: 'formats' });
+    const need = { ...rail.needOf(0, 1, 3), fill: 'FFF2CC' };
+    const painted = rail.paste(0, 1, 1, [[{ need }]], { how: 'formats' });
     if (refused) assert.match(painted.ok ? '' : painted.why, refused);
     else assert.ok(painted.ok);
   }
   const rail = madeRail({ Data: { B2: { xml: '<c r="B2" vm="1"><v>0</v></c>' } } });
-  const odd = rail.paste(0, 2, 2, [[{ look: rail.lookOf(0, 1, 3) }]], { how: 'formats' });
+  const odd = rail.paste(0, 2, 2, [[{ need: rail.needOf(0, 1, 3) }]], { how: 'formats' });
   assert.match(odd.ok ? '' : odd.why, /^B2 holds something this app does not change yet/);
 });
 

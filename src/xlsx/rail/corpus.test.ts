@@ -211,7 +211,7 @@ const TAKES_ALONG: ReadonlySet<RailKind> = new Set<RailKind>(['shift', 'subtotal
 
 /** One of them taken back at once leaves everything as it was, also what stood on deleted lines or sheets. */
 function assertComesBack(rail: Rail, { id }: RailEntry, before: readonly RailEntry[]): void {
-  const made = rail.keep();
+  const made = rail.copy();
   assert.equal(rail.undoProblem(id), null);
   rail.undo(id);
   assert.deepEqual(rail.list(), before);

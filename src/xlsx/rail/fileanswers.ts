@@ -96,13 +96,13 @@ const placeOf = ({ part, row, col }: RecalculatedFormula): PlaceKey => placeKey(
 type Below = Formulas['below'];
 
 /** What was found out of the formulas that lie below. */
-type Held = { readonly below: Below; readonly lacking: readonly PlaceKey[]; readonly others: readonly number[] };
+type Found = { readonly below: Below; readonly lacking: readonly PlaceKey[]; readonly others: readonly number[] };
 
 /** The numbers written ahead into a sheet, held to what their formulas come to now. */
 export class AnswersAhead {
   readonly #part: string;
   readonly #written = new Map<PlaceKey, number>();
-  #held: Held;
+  #found: Found;
 
   /** Takes those of a part's formulas that can be: `alone` says of a cell whether nothing else is to be said of it. */
   constructor({ below, gone, over }: Formulas, part: string, alone: (key: PlaceKey) => boolean) {
@@ -119,7 +119,7 @@ export class AnswersAhead {
       if (one?.part === part && (gone.has(at) || !takes(one))) others.push(at);
     }
     const lacking = over.flatMap(one => (one.part === part && takes(one) ? [placeOf(one)] : []));
-    this.#held = { below, lacking, others };
+    this.#found = { below, lacking, others };
   }
 
   /** The numbers by their cells. */
@@ -134,7 +134,7 @@ export class AnswersAhead {
 
   /** Whether all of them still come to numbers: nothing is written over one that comes to what the file has. */
   stand({ below, gone, over }: Formulas): boolean {
-    const { lacking } = this.#heldTo(below);
+    const { lacking } = this.#find(below);
     if (lacking.length + gone.size === 0) return true;
     const now = new Set(over.filter(({ ahead }) => ahead !== null).map(placeOf));
     const stands = (key: PlaceKey): boolean => !this.#written.has(key) || now.has(key);
@@ -143,11 +143,11 @@ export class AnswersAhead {
 
   /** The places below of the part's formulas that come to something else. */
   others(below: Below): readonly number[] {
-    return this.#heldTo(below).others;
+    return this.#find(below).others;
   }
 
-  #heldTo(below: Below): Held {
-    if (this.#held.below === below) return this.#held;
+  #find(below: Below): Found {
+    if (this.#found.below === below) return this.#found;
     const lacking = new Set(this.#written.keys());
     const others: number[] = [];
     for (const [at, one] of below.entries()) {
@@ -155,8 +155,8 @@ export class AnswersAhead {
       if (one.ahead !== null) lacking.delete(placeOf(one));
       if (!this.has(placeOf(one), one.value)) others.push(at);
     }
-    this.#held = { below, lacking: [...lacking], others };
-    return this.#held;
+    this.#found = { below, lacking: [...lacking], others };
+    return this.#found;
   }
 }
 

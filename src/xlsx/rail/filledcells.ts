@@ -97,7 +97,7 @@ export class FilledByRef extends MapView<string, AnswerValue> {
     return this.outside(NO_ROWS);
   }
 
-  /** The same without the rows named. */
+  /** The entries without those of the rows named. */
   *outside(rows: ReadonlySet<number>): MapIterator<[string, AnswerValue]> {
     for (const entry of this.others) if (rows.size === 0 || !rows.has(placeIn(entry[0])?.row ?? 0)) yield entry;
     for (const block of this.large) {

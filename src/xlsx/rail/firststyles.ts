@@ -21,7 +21,7 @@ export function firstStylesPart({ pkg, workbookPart }: OpenedBook, rels: Relatio
   return part;
 }
 
-/** It as an opened part. Only the first change that needs a format goes through the sheets for those that they name. */
+/** The stylesheet as an opened part. Only the first change that needs a format goes through the sheets for those they name. */
 export function firstStyles(book: OpenedBook, opened: (part: string) => string): OpenedPart {
   let made: string | null = null;
   return {

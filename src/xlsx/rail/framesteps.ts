@@ -16,7 +16,7 @@ import { movedFormulas, movedWorkbook } from '../write/shiftbook.ts';
 import { addedEntries, targetOf } from './identity.ts';
 import { kept, type Noting, noting, original, standing } from './state.ts';
 import type { LineChange, SheetAddEntry, SheetKey, ShiftEntry } from './types/entries.ts';
-import type { FoundFormula, FrameStep, OpenedGround, PartTexts, RailState, ShiftedFrame } from './types/state.ts';
+import type { FoundFormula, FrameSource, FrameStep, PartTexts, RailState, ShiftedFrame } from './types/state.ts';
 
 /** The places of a change, each as those before it left the sheet. */
 export const placesOf = ({ places, axis, at, count, insert }: ShiftEntry): readonly LineChange[] =>
@@ -32,12 +32,12 @@ type MadeFrame = Omit<ShiftedFrame, 'steps'>;
  * their texts for as long as somebody has these, such as whoever tries a change while this one waits.
  */
 const frames = kept(() => ({
-  held: [] as readonly MadeFrame[],
+  ready: [] as readonly MadeFrame[],
   known: new Map<string, WeakRef<PartTexts>>(),
   byTexts: new WeakMap<PartTexts, MadeFrame>(),
 }));
 
-export function shiftedFrame(rail: RailState, opened: OpenedGround): ShiftedFrame {
+export function shiftedFrame(rail: RailState, opened: FrameSource): ShiftedFrame {
   const entries = standing(rail, 'shift');
   const steps = entries.flatMap(entry => {
     const target = targetOf(rail, entry.sheet);
@@ -51,7 +51,7 @@ export function shiftedFrame(rail: RailState, opened: OpenedGround): ShiftedFram
   };
   const frame = madeFor(entries) ?? besideLines.within(() => frameOf(rail, opened, entries, steps));
   const before = madeFor(entries.slice(0, -1));
-  holder.held = before ? [frame, before] : [frame];
+  holder.ready = before ? [frame, before] : [frame];
   holder.known.set(keyOf(entries), new WeakRef(frame.texts));
   holder.byTexts.set(frame.texts, frame);
   for (const [old, texts] of holder.known) if (!texts.deref()) holder.known.delete(old);
@@ -59,16 +59,16 @@ export function shiftedFrame(rail: RailState, opened: OpenedGround): ShiftedFram
 }
 
 /** The parts as they are now, and as taking back the newest change leaves them where that is known. */
-export const heldFrames = (rail: RailState): readonly PartTexts[] => frames(rail).held.map(({ texts }) => texts);
+export const framesReady = (rail: RailState): readonly PartTexts[] => frames(rail).ready.map(({ texts }) => texts);
 
 /** Once no row or column change stands, there is no way back to what they made. */
 export const letGoOfFrames = (rail: RailState): void => {
-  frames(rail).held = [];
+  frames(rail).ready = [];
 };
 
 function frameOf(
   rail: RailState,
-  opened: OpenedGround,
+  opened: FrameSource,
   entries: readonly ShiftEntry[],
   steps: readonly FrameStep[],
 ): MadeFrame {
@@ -89,7 +89,7 @@ const sheetsMoved = kept(
 /** A sheet's part under the changes that reach it; the very same as long as these are the same. */
 function sheetNow(
   rail: RailState,
-  opened: OpenedGround,
+  opened: FrameSource,
   moves: BookMoves,
   entries: readonly ShiftEntry[],
   part: string,
@@ -115,7 +115,7 @@ type Finding = { readonly id: number; readonly cells: readonly CellPlace[] };
 
 function foundBy(
   rail: RailState,
-  opened: OpenedGround,
+  opened: FrameSource,
   entries: readonly ShiftEntry[],
   moves: BookMoves,
 ): readonly FoundFormula[] {

@@ -6,7 +6,7 @@
 import type { FormulaInput, InputsSince, SheetCell, ValueInput, ValueInputs } from '../calc/types.ts';
 import { BLANK } from '../formula/values.ts';
 import { type FilledFormula, textIn } from './filledformulas.ts';
-import { Without } from './overlay.ts';
+import { Without } from './mapviews.ts';
 import { colOf, type PlainValues, rowOf } from './plainvalues.ts';
 import { keptByGround, type TypedFormula } from './state.ts';
 import type { EntryKey, PlaceKey, SheetKey, ValueEntry } from './types/entries.ts';

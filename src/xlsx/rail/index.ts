@@ -13,7 +13,7 @@ import { check } from './checks.ts';
 import { contentsMembers } from './contents.ts';
 import { featureMembers, features } from './features/index.ts';
 import { freshAnswers, recalculated } from './fileanswers.ts';
-import { base, frame, readAhead, richOfFile } from './frame.ts';
+import { frame, framed, readAhead, richOfFile } from './frame.ts';
 import { sheetInfo, sheetsNow } from './identity.ts';
 import { linesFeature, linesMembers } from './lines/lines.ts';
 import { looksMembers } from './looks/index.ts';
@@ -35,10 +35,10 @@ import { failedOnDamage, lookedOver } from './replay/damaged.ts';
 import { parts, replayFeature } from './replay/replay.ts';
 import { rowsNowMembers } from './rowsnow.ts';
 import { sheetsFeature, sheetsMembers } from './sheets/sheets.ts';
-import { keep, newState, original, putBack } from './state.ts';
+import { copy, newState, original, putBack } from './state.ts';
 import type { CellKey, CellValue, FormatAttribute, SheetKey } from './types/entries.ts';
 import type { AnswerValue } from './types/questions.ts';
-import type { KeptEntries, RailFeature, RailOptions, RailState } from './types/state.ts';
+import type { EntriesThen, RailFeature, RailOptions, RailState } from './types/state.ts';
 import {
   list,
   membersOf as membersOfChange,
@@ -91,8 +91,8 @@ const railMembers = (rail: RailState) => ({
     together(rail, words, operation),
   showsAll: (sheet: SheetKey, block: Area, attr: FormatAttribute, to: string | number | boolean) =>
     showsAll(rail, sheet, block, attr, to),
-  keep: () => keep(rail),
-  putBack: (entries: KeptEntries) => putBack(rail, entries),
+  copy: () => copy(rail),
+  putBack: (entries: EntriesThen) => putBack(rail, entries),
   /** The entries that a change of many made, the newest first. */
   membersOf: (id: number) => membersOfChange(rail, id),
 
@@ -123,7 +123,7 @@ const railMembers = (rail: RailState) => ({
   failedOnDamage: () => failedOnDamage(rail),
   frameSteps: () => frame(rail).steps,
   original: (part: string) => original(rail, part).text,
-  base: (part: string) => base(rail, part),
+  framed: (part: string) => framed(rail, part),
   stylesPart: rail.stylesPart,
   reader: rail.reader,
   dpr: rail.dpr,

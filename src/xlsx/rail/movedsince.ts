@@ -6,7 +6,7 @@
 import { areaText } from '../read/areas.ts';
 import type { Area, CellPlace } from '../read/types.ts';
 import { areaRef, cellRef, eachCellOf, inArea, meets, oneCell } from './areas.ts';
-import { eachFileCell, HOLDS } from './cellindex.ts';
+import { eachFileCell, FILLED } from './cellindex.ts';
 import { partOfSheet, sheetInfo } from './identity.ts';
 import { placeKey } from './kinds.ts';
 import { lostLines } from './roworder.ts';
@@ -85,11 +85,13 @@ function changedWhere(rail: RailState, { part, area }: LedEntry, own: ReadonlySe
   return found;
 }
 
-/** A name that followed the cells, and would go on standing for where they were. */
+/** What followed the cells, and would go on reading where they were. */
 function followerChanged(rail: RailState, own: ReadonlySet<number>): string | null {
   const isOwn = (entry: RailEntry): boolean => own.has(changeOf(entry));
-  const name = inOrder(rail, 'name').find(top => !isOwn(top) && [...layersAt(rail, top)].some(isOwn));
-  return name ? `the name ${name.ref}` : null;
+  const one = inOrder(rail, 'name', 'drawn', 'thing', 'sparklines').find(
+    top => !isOwn(top) && [...layersAt(rail, top)].some(isOwn),
+  );
+  return one ? (one.kind === 'name' ? `the name ${one.ref}` : 'something that draws them') : null;
 }
 
 const isFormula = (entry: RailEntry): boolean => entry.kind === 'value' && entry.value.kind === 'f';
@@ -122,7 +124,7 @@ function fileHolds(rail: RailState, part: string, cell: CellPlace, clears: reado
   if (clears.some(({ area }) => inArea(cell, area))) return false;
   let holds = false;
   eachFileCell(rail, part, oneCell(cell.row, cell.col), ({ marks }) => {
-    holds = (marks & HOLDS) !== 0;
+    holds = (marks & FILLED) !== 0;
   });
   return holds;
 }
@@ -153,11 +155,13 @@ function movedOn(
       const at = layers.findIndex(one => one.kind === 'rules' && one.follows && changeOf(one) === changeOf(moved));
       return at >= 0 && layers.slice(at).some(one => own.has(changeOf(one)));
     });
+  const rulesBack = rail.ask.rulesBack(rail, entry => own.has(changeOf(entry)));
   for (const moved of since) {
     if (readOn(moved)) return said(moved);
     const part = partOfSheet(rail, sourceOf(moved));
     const from = leftBy(moved);
     if (from === null || part === null) continue;
+    if (rulesBack.some(one => one.part === part && meets(one.area, from))) return said(moved);
     let took = false;
     eachCellOf(from, (row, col) => {
       took ||= liesUnder(standingIn(rail, placeKey(part, row, col)), moved);
@@ -174,7 +178,7 @@ function movedOn(
       if (from === null || partOfSheet(rail, sourceOf(moved)) !== clear.part || !meets(from, clear.area)) continue;
       let met = false;
       eachFileCell(rail, clear.part, from, ({ row, col, marks }) => {
-        if (met || !(marks & HOLDS) || !inArea({ row, col }, clear.area)) return;
+        if (met || !(marks & FILLED) || !inArea({ row, col }, clear.area)) return;
         // Where something was typed before the move, that went.
         const layers = [...layersAt(rail, standingIn(rail, placeKey(clear.part, row, col)))];
         met = layers.every(({ id }) => id > moved.id);

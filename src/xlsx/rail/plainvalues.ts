@@ -138,7 +138,7 @@ class Contents {
     return places.slice(0, count);
   }
 
-  /** The same with others in the place of its formulas. */
+  /** These contents with others in the place of the formulas. */
   with(places: Uint32Array, formulas: readonly FilledFormula[]): Contents {
     const now = new Contents();
     now.#kinds = this.#kinds;
@@ -163,7 +163,7 @@ export class PlainValues {
   #texts: string[] = [''];
   #commons: Alike[] = [];
   #known = new Map<string, number>();
-  /** The same by what was given. */
+  /** Places in `#commons` by what was given. */
   #places = new Map<Alike, number>();
   #runs: readonly IdRun[] | null = null;
   #newest: number | null = null;
@@ -481,7 +481,7 @@ export class PlainValues {
     return this.#values.with(places, formulas);
   }
 
-  /** The same in other cells. */
+  /** These values in other cells. */
   #with(keys: Float64Array<ArrayBuffer>, contents: Contents): PlainValues {
     const values = new PlainValues();
     values.length = this.length;

@@ -46,14 +46,14 @@ export const rowsCounted = (spans: readonly Span[]): number =>
   spans.reduce((count, { first, last }) => count + last - first + 1, 0);
 
 /** What is kept of the rows among joined spans: by the rows or by what is kept, whichever are fewer. */
-export function* keptWithin<T>(kept: ReadonlyMap<number, T>, spans: readonly Span[]): Generator<readonly [number, T]> {
-  if (rowsCounted(spans) > kept.size) {
-    for (const entry of kept) if (runAt(spans, entry[0])) yield entry;
+export function* rowsAmong<T>(map: ReadonlyMap<number, T>, spans: readonly Span[]): Generator<readonly [number, T]> {
+  if (rowsCounted(spans) > map.size) {
+    for (const entry of map) if (runAt(spans, entry[0])) yield entry;
     return;
   }
   for (const { first, last } of spans) {
     for (let row = first; row <= last; row++) {
-      const one = kept.get(row);
+      const one = map.get(row);
       if (one !== undefined) yield [row, one];
     }
   }

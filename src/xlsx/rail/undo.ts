@@ -23,15 +23,15 @@ import { broughtBackWrongly } from './outofturn.ts';
 import { recalculation } from './recalc.ts';
 import { rowOrderProblem } from './roworder.ts';
 import type { Run } from './runs.ts';
-import { namesProblem } from './sheets/namesheld.ts';
+import { namesProblem } from './sheets/namesgiven.ts';
 import { readsDeleted, runOtherwise } from './sheetsindex.ts';
 import {
   allStanding,
   besidePlain,
+  copy,
   drop,
   entryAt,
   inOrder,
-  keep,
   listedSince,
   listedWith,
   nextId,
@@ -40,7 +40,7 @@ import {
   put,
   putBack,
   putValues,
-  refuse,
+  refused,
   restore,
   standingIn,
   standingOnlyIn,
@@ -90,7 +90,7 @@ function dayWith(rail: RailState, { id }: RailEntry): EntryOf<'day'> | null {
   return day?.group === id ? day : null;
 }
 
-/** It goes with the change, unless others were worked out on it since: then it is theirs. */
+/** The day goes with the change it came with, unless others were worked out on it since: then it is theirs. */
 function takeBackDay(rail: RailState, entry: RailEntry): void {
   const day = dayWith(rail, entry);
   if (day === null) return;
@@ -304,11 +304,13 @@ export const withMembers = (rail: RailState, entry: RailEntry): readonly [RailEn
 /** What a change has to wait for, whatever would be left without it. */
 export function waitsProblem(rail: RailState, change: readonly [RailEntry, ...RailEntry[]]): string | null {
   const [entry] = change;
-  // A change may have brought a sheet, which others read by now, or taken a note away, whose cell has a comment now.
+  // A change may have brought a sheet, which others read by now, taken a note away, whose cell has a comment now, or renamed a name.
   for (const one of change) {
     const asked = one === entry || one.group === entry.id ? one : asAdded(one);
     const own =
-      asked === entry || ['sheet-add', 'note', 'thread', 'shift'].includes(one.kind) ? ownProblem(rail, asked) : null;
+      asked === entry || ['sheet-add', 'note', 'thread', 'name', 'shift'].includes(one.kind)
+        ? ownProblem(rail, asked)
+        : null;
     if (own) return own;
   }
   return rowOrderProblem(rail, change) ?? movedProblem(rail, change);
@@ -357,7 +359,7 @@ export function together(
   words: string | null,
   operation: () => { readonly ok: boolean; readonly why?: string },
 ): RailResult {
-  const before = keep(rail);
+  const before = copy(rail);
   const seq = rail.seq;
   const shifts = inOrder(rail, 'shift').length;
   const codes = new Set(rail.codesMade.keys());
@@ -375,7 +377,7 @@ export function together(
   const moved = inOrder(rail, 'shift').length !== shifts;
   if (moved || !answer?.ok) {
     takenBack();
-    return refuse(
+    return refused(
       moved
         ? 'Rows and columns put in or taken away by a macro are not run by this app yet.'
         : (answer?.why ?? 'Nothing was done.'),

@@ -10,7 +10,7 @@ export const TYPE = 'application/vnd.openxmlformats-officedocument.spreadsheetml
 
 /** The workbook part's relationship to its metadata part. */
 export const REL = 'http://schemas.openxmlformats.org/officeDocument/2006/relationships/sheetMetadata';
-/** The same in the format's strict dialect. */
+/** The relationship to a metadata part in the format's strict dialect. */
 export const STRICT_REL = 'http://purl.oclc.org/ooxml/officeDocument/relationships/sheetMetadata';
 
 /** Excel's record of a dynamic array, and the cell record that names it, as Excel writes them. */

@@ -55,7 +55,7 @@ test('a sheet with more rules than are gone through is shown without them, and i
     assert.match(book.why ?? '', unruled.length > 0 ? /^A sheet of this workbook has more colour rules/ : /^$/, what);
     const reader = readWorkbook(book);
     for (const at of [0, 1]) {
-      const { conditionalFormatting, dataValidation } = reader.sheet(at)!.held;
+      const { conditionalFormatting, dataValidation } = reader.sheet(at)!.counts;
       assert.equal(conditionalFormatting + dataValidation === 0, unruled.includes(at), `${what} on sheet ${at + 1}`);
     }
   }

@@ -105,7 +105,7 @@ function countTags(bytes: Buffer, from: number, to: number, found: Map<string, n
     // Mostly the blocks of cells that a rule is for.
     const isLong = bytes.indexOf(GT, end) > end + LONG;
     if (count <= list.most && !isLong) continue;
-    if (list.words !== null) refuse(isLong ? LONG : list.most, isLong ? LETTERS : `${list.words} in one place`);
+    if (list.words !== null) tooMany(isLong ? LONG : list.most, isLong ? LETTERS : `${list.words} in one place`);
     rules = true;
   }
   return rules;
@@ -113,7 +113,7 @@ function countTags(bytes: Buffer, from: number, to: number, found: Map<string, n
 
 const LETTERS = 'letters for a single link or thing';
 
-function refuse(most: number, words: string): never {
+function tooMany(most: number, words: string): never {
   throw new OpcError(
     'CROWDED',
     `This workbook lists more than ${counted(most)} ${words}, which no usual workbook does, so it is not opened. The copy on disk has not been changed.`,

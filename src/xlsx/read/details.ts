@@ -118,7 +118,7 @@ export const encode = (value: string): string =>
 
 const character = (written: string, code: number): string => (code <= 0x10ffff ? String.fromCodePoint(code) : written);
 
-/** The other way round; "&" is undone last, so that an escaped entity stays the text it stands for. */
+/** What `encode` was given; "&" is undone last, so that an escaped entity stays the text it stands for. */
 export const decode = (raw: string): string =>
   unescapeX(raw.replace(/\r\n?/g, '\n'))
     .replace(/&lt;/g, '<')

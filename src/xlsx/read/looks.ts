@@ -18,7 +18,7 @@ import type {
   StyleFacts,
   ThemeFacts,
 } from './types.ts';
-import { keptTint } from './view.ts';
+import { storedTint } from './view.ts';
 
 /** The slot a cell's `theme` number names. The theme itself lists dark before light; for cells it is the other way. */
 export const THEME_ORDER: readonly string[] = [
@@ -152,7 +152,7 @@ export function hlsToRgb([h, l, s]: Triple): Triple {
 
 /** Six hexadecimal digits with a tint, as "#RRGGBB". */
 export function applyTint(hex: string, tint: number | null | undefined): string {
-  const kept = keptTint(tint ?? 0);
+  const kept = storedTint(tint ?? 0);
   if (kept === 0) return `#${hex.replace(/^#/, '').slice(-6).toUpperCase()}`;
   const [h, l, s] = rgbToHls(hexToRgb(hex));
   const changed = kept < 0 ? cut(l * (1 + kept)) : cut(l * (1 - kept)) + (240 - cut(240 * (1 - kept)));

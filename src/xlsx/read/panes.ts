@@ -59,7 +59,7 @@ export function blockOf(activeCell: string | null, sqref: string | null): number
 const saysNothing = ({ activeCell, sqref }: Selection): boolean => activeCell === null && sqref === null;
 
 /** The lines above and left of the chosen cell on screen; at the screen's own corner, half of what shows. */
-function heldAt({ top, left }: Corner, { row, col }: CellPlace, visible: LineCounts): LineCounts {
+function linesBefore({ top, left }: Corner, { row, col }: CellPlace, visible: LineCounts): LineCounts {
   const rows = Math.max(0, row - top);
   const cols = Math.max(0, col - left);
   if (rows > 0 || cols > 0) return { rows, cols };
@@ -77,7 +77,7 @@ export function pin({ how, top, left, active, sqref, visible }: PinRequest): Pan
       ? { rows: 1, cols: 0 }
       : how === 'col'
         ? { rows: 0, cols: 1 }
-        : heldAt({ top, left }, active, visible);
+        : linesBefore({ top, left }, active, visible);
   const { rows, cols } = held;
   if (rows === 0 && cols === 0) return null;
   const corner = { row: top, col: left };
@@ -163,7 +163,7 @@ export type SplitRequest = Corner &
 /** The window split, or null when nothing would be split off. */
 export function split(request: SplitRequest): PaneSetting | null {
   const { top, left, active, sqref, visible, at, lines, digits, dpi, zoom } = request;
-  const held = at ?? heldAt({ top, left }, active, visible);
+  const held = at ?? linesBefore({ top, left }, active, visible);
   const { rows, cols } = held;
   if (rows === 0 && cols === 0) return null;
   const px = at === null || (request.px?.x ?? request.px?.y ?? null) === null ? null : request.px;

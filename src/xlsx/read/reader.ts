@@ -63,8 +63,8 @@ export function readWorkbook(book: ReadableBook, locale: Locale = EN_US, before?
     const { scan, text, around } = scans.scan(view, info.part);
     // Everybody looks rows up by halving. A sheet whose rows stand otherwise is shown, though not changed.
     const rows = scan.ascending ? scan.rows : scan.rows.toSorted((a, b) => a.r - b.r);
-    const held = book.unruled.has(info.part) ? { ...scan.held, ...NO_RULES } : scan.held;
-    return { ...scan, held, rows, info, text, around, rowIndex: rowIndexOf(rows) };
+    const counts = book.unruled.has(info.part) ? { ...scan.counts, ...NO_RULES } : scan.counts;
+    return { ...scan, counts, rows, info, text, around, rowIndex: rowIndexOf(rows) };
   };
 
   const sheet = (index: number): ReaderSheet | null => {

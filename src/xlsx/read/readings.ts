@@ -9,16 +9,16 @@ type PartState = ChangedPart | boolean;
 
 const stateOf = (pkg: PackageView, part: string): PartState => pkg.changes?.().get(part) ?? pkg.has(part);
 
-/** The same held in a way that lets the change go: one that is gone is none of those that stand. */
-type HeldState = WeakRef<ChangedPart> | boolean;
+/** How a part stood, held in a way that lets the change go: one that is gone is none of those that stand. */
+type WeakState = WeakRef<ChangedPart> | boolean;
 
-const heldState = (state: PartState): HeldState => (typeof state === 'boolean' ? state : new WeakRef(state));
+const weakState = (state: PartState): WeakState => (typeof state === 'boolean' ? state : new WeakRef(state));
 
 type Reading<T> = {
   readonly value: T;
   /** The parts asked for by name alone, and whether there were any. */
   readonly there: ReadonlyMap<string, boolean>;
-  readonly parts: ReadonlyMap<string, HeldState>;
+  readonly parts: ReadonlyMap<string, WeakState>;
   /** The list of names, where it was asked for. */
   readonly names: readonly string[] | null;
   /** The changes when it was last found to hold. */
@@ -33,13 +33,13 @@ export function keptReading<T>(pkg: PackageView, read: (pkg: PackageView) => T):
     // Asked again and again with nothing changed between.
     if (known !== null && known.changes?.deref() === changes) return known.value;
     const held = changes && new WeakRef(changes);
-    if (known !== null && holds(pkg, known)) known.changes = held;
+    if (known !== null && isValid(pkg, known)) known.changes = held;
     else known = { ...noted(pkg, read), changes: held };
     return known.value;
   };
 }
 
-function holds(pkg: PackageView, { there, parts, names }: Reading<unknown>): boolean {
+function isValid(pkg: PackageView, { there, parts, names }: Reading<unknown>): boolean {
   for (const [part, is] of there) if (pkg.has(part) !== is) return false;
   for (const [part, state] of parts) {
     if (stateOf(pkg, part) !== (typeof state === 'boolean' ? state : state.deref())) return false;
@@ -51,10 +51,10 @@ function holds(pkg: PackageView, { there, parts, names }: Reading<unknown>): boo
 
 function noted<T>(pkg: PackageView, read: (pkg: PackageView) => T): Omit<Reading<T>, 'changes'> {
   const there = new Map<string, boolean>();
-  const parts = new Map<string, HeldState>();
+  const parts = new Map<string, WeakState>();
   let names: readonly string[] | null = null;
   const note = (part: string): string => {
-    if (!parts.has(part)) parts.set(part, heldState(stateOf(pkg, part)));
+    if (!parts.has(part)) parts.set(part, weakState(stateOf(pkg, part)));
     return part;
   };
   const value = read({

@@ -22,7 +22,7 @@ export const PARTS: { readonly [kind in RichKind]: string } = {
   types: 'xl/richData/rdRichValueTypes.xml',
 };
 
-/** Their content types. */
+/** The content types of the rich-data parts. */
 export const TYPES: { readonly [kind in RichKind]: string } = {
   value: 'application/vnd.ms-excel.rdrichvalue+xml',
   structure: 'application/vnd.ms-excel.rdrichvaluestructure+xml',

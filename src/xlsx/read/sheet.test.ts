@@ -177,7 +177,7 @@ describe('a sheet', () => {
     assert.deepEqual(views.tab, { theme: 4, tint: 0.4 });
     assert.deepEqual(sheet.merges, [{ top: 2, left: 2, bottom: 4, right: 3 }]);
     assert.deepEqual(sheet.hyperlinks, [{ ref: 'A1', rid: 'rId3', location: null, display: null, tooltip: null }]);
-    assert.deepEqual([sheet.drawing, sheet.legacyDrawing, sheet.held.conditionalFormatting], ['rId1', null, 1]);
+    assert.deepEqual([sheet.drawing, sheet.legacyDrawing, sheet.counts.conditionalFormatting], ['rId1', null, 1]);
   });
 
   test('that pins more lines than any window shows is shown without, so that it scrolls', () => {

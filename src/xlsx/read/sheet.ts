@@ -233,17 +233,17 @@ function viewFacts(text: string, to: number): ViewFacts {
   };
 }
 
-type Tail = Pick<ScannedSheet, 'merges' | 'hyperlinks' | 'drawing' | 'legacyDrawing' | 'held'>;
+type Tail = Pick<ScannedSheet, 'merges' | 'hyperlinks' | 'drawing' | 'legacyDrawing' | 'counts'>;
 
 const TAIL_NAMES: ReadonlySet<string> = new Set(['mergeCell', 'hyperlink', 'drawing', 'legacyDrawing']);
-const HELD_NAMES = ['conditionalFormatting', 'dataValidation', 'tablePart', 'control'] as const;
+const COUNTED = ['conditionalFormatting', 'dataValidation', 'tablePart', 'control'] as const;
 
 function scanTail(text: string, from: number): Tail {
   const merges: Area[] = [];
   const hyperlinks: SheetLink[] = [];
   let drawing: TagRecord | null = null;
   let legacyDrawing: TagRecord | null = null;
-  const { tags, counts: held } = findAndCount(text, TAIL_NAMES, HELD_NAMES, from);
+  const { tags, counts } = findAndCount(text, TAIL_NAMES, COUNTED, from);
   for (const tag of tags) {
     switch (tag.local) {
       case 'mergeCell': {
@@ -272,7 +272,7 @@ function scanTail(text: string, from: number): Tail {
     hyperlinks,
     drawing: drawing === null ? null : prefixedAttr(drawing, 'id'),
     legacyDrawing: legacyDrawing === null ? null : prefixedAttr(legacyDrawing, 'id'),
-    held,
+    counts,
   };
 }
 

@@ -33,7 +33,7 @@ export function related(
   return null;
 }
 
-/** The same of what the workbook relates to. */
+/** Of the parts that the workbook relates to in one way the first whose text is wanted. */
 export const relatedToBook = (
   pkg: PartSource,
   typeEnd: string,

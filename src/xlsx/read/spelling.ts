@@ -40,7 +40,7 @@ function spelling(units: string, spelt: (unit: string) => string): (text: string
 
 /** The content of an element. A carriage return would be read as a line feed. */
 export const speltContent = spelling(`\\r|${UNWRITABLE}`, capital);
-/** The same in a workbook's details, which Excel spells in small letters. */
+/** The content of a workbook's details, which Excel spells in small letters. */
 export const speltDetail = spelling(`\\r|${UNWRITABLE}`, small);
 /** An attribute's value, in which a line break would be read as a space. */
 export const speltAttr = spelling(`[\\t\\n\\r]|${UNWRITABLE}`, small);

@@ -32,7 +32,7 @@ export function lineStarts({ cols, rows, defaultColPx, defaultRowPx, zeroHeight,
   };
 }
 
-/** The same with some rows of other heights. */
+/** The starts with some rows of other heights. */
 export function withRowHeights(starts: Starts, heights: Iterable<readonly [row: number, px: number]>): Starts {
   const changes = Array.from(heights, ([row, px]) => {
     return { min: row, max: row, value: px - (starts.row(row + 1) - starts.row(row)) };

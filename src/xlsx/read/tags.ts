@@ -212,7 +212,7 @@ const among = (text: string, locals: ReadonlySet<string>): Wanted => {
 export const findTagsAmong = (text: string, locals: ReadonlySet<string>, from = 0, to = text.length): TagRecord[] =>
   tagsThat(text, among(text, locals), from, to);
 
-/** The same one after another, for lists so long that holding all their tags would cost more than reading them. */
+/** As `findTagsAmong`, one after another, for lists so long that holding all their tags would cost more than reading them. */
 export function* eachTagAmong(
   text: string,
   locals: ReadonlySet<string>,
@@ -223,7 +223,7 @@ export function* eachTagAmong(
   for (let tag = nextTag(text, wanted, from, to); tag !== null; tag = nextTag(text, wanted, tag.end, to)) yield tag;
 }
 
-/** The same, with how many of other names there are: of those, tens of thousands may stand there, and none is read. */
+/** As `findTagsAmong`, with how many of other names there are: of those, tens of thousands may stand there, and none is read. */
 export function findAndCount<Name extends string>(
   text: string,
   locals: ReadonlySet<string>,

@@ -5,9 +5,9 @@ import {
   cellRef,
   colName,
   headings,
-  keptTint,
   readTabColor,
   readView,
+  storedTint,
   tabColorXml,
   tintText,
   zoomAttrs,
@@ -63,7 +63,7 @@ test('tints and tab colours are written as Excel writes them', () => {
     [2, '1'],
   ];
   for (const [tint, text] of tints) assert.equal(tintText(tint), text);
-  assert.equal(keptTint(0.1), 3276 / 32767);
+  assert.equal(storedTint(0.1), 3276 / 32767);
   assert.equal(tabColorXml({ rgb: '#ff0000' }, ''), '<tabColor rgb="FFFF0000"/>');
   assert.equal(tabColorXml({ rgb: '80FF0000' }, 'x'), '<x:tabColor rgb="FFFF0000"/>');
   assert.equal(tabColorXml({ theme: 4, tint: 0.00001 }, ''), '<tabColor theme="4"/>');

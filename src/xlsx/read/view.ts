@@ -141,7 +141,7 @@ export function readView(text: string): SavedView {
 const TINT_STEPS = 32_767;
 
 /** A tint as Excel keeps it: a whole number of 1/32,767ths. */
-export function keptTint(tint: number): number {
+export function storedTint(tint: number): number {
   const steps = tint * TINT_STEPS;
   const nearest = Math.round(steps);
   const whole = Math.abs(steps - nearest) <= 1e-6 ? nearest : Math.trunc(steps);
@@ -158,7 +158,7 @@ export function fullFigures(value: number): string {
   return `${bare(mantissa)}E${exponent.replace('+', '')}`;
 }
 
-export const tintText = (tint: number): string => fullFigures(keptTint(tint));
+export const tintText = (tint: number): string => fullFigures(storedTint(tint));
 
 const lastSix = (hex: string): string => hex.replace(/^#/, '').slice(-6).toUpperCase();
 

@@ -162,7 +162,7 @@ const boundBy = ({ attrs }: TagRecord): readonly string[] =>
 const prefixesIn = ({ name, attrs }: TagRecord): readonly string[] =>
   [name, ...attrs.keys()].flatMap(one => (one.includes(':') ? one.slice(0, one.indexOf(':')) : []));
 
-/** The same from a tag on, before which only the root bound prefixes. */
+/** As `undeclaredPrefix`, from a tag on before which only the root bound prefixes. */
 function undeclaredFrom(text: string, from: number, root: ReadonlySet<string>): string | null {
   const scopes: { readonly depth: number; readonly prefixes: readonly string[] }[] = [];
   /** How many of the open elements bind each prefix. */

@@ -94,7 +94,7 @@ const MOST_SHEETS = 5_000;
 /** Each sheet that names another one's part is read anew. */
 const MOST_REPEATED = 10;
 
-const refused = (code: keyof typeof WHY): OpenRefusal => ({ ok: false, why: WHY[code], code });
+const notOpened = (code: keyof typeof WHY): OpenRefusal => ({ ok: false, why: WHY[code], code });
 
 export const RELS_NS = 'http://schemas.openxmlformats.org/officeDocument/2006/relationships';
 
@@ -123,27 +123,27 @@ export function openWorkbook(
   try {
     pkg = OpcPackage.open(bytes, beside?.pkg instanceof OpcPackage ? beside.pkg : undefined, texts, look);
   } catch (error) {
-    if (!(error instanceof OpcError)) return refused('UNREADABLE');
+    if (!(error instanceof OpcError)) return notOpened('UNREADABLE');
     if (error.code !== 'OLE_COMPOUND_FILE') return { ok: false, why: error.message, code: error.code };
-    return refused(isLocked(bytes) ? 'LOCKED' : 'OLE_COMPOUND_FILE');
+    return notOpened(isLocked(bytes) ? 'LOCKED' : 'OLE_COMPOUND_FILE');
   }
 
   const workbookPart = mainPart(pkg);
-  if (workbookPart === null) return refused('NO_MAIN_PART');
+  if (workbookPart === null) return notOpened('NO_MAIN_PART');
 
   const type = contentTypeOf(pkg, workbookPart) ?? '';
   const known = MAIN_TYPES.get(type);
   if (known === undefined) {
     const other = NOT_A_WORKBOOK.find(kind => kind.is(type));
-    return other === undefined ? refused('UNKNOWN_MAIN_TYPE') : { ok: false, why: other.why, code: 'NOT_A_WORKBOOK' };
+    return other === undefined ? notOpened('UNKNOWN_MAIN_TYPE') : { ok: false, why: other.why, code: 'NOT_A_WORKBOOK' };
   }
 
   const text = partText(pkg, workbookPart);
   const root = findTag(text, 'workbook');
-  if (root === null) return refused('NO_WORKBOOK_ROOT');
+  if (root === null) return notOpened('NO_WORKBOOK_ROOT');
   const rels = readRels(pkg, workbookPart);
   const tags = findTags(text, 'sheet');
-  if (tags.length > MOST_SHEETS) return refused('TOO_MANY_SHEETS');
+  if (tags.length > MOST_SHEETS) return notOpened('TOO_MANY_SHEETS');
   const sheets = tags.map((tag, index): BookSheet => {
     const rel = rels.get(prefixedAttr(tag, 'id') ?? '');
     return {
@@ -155,9 +155,9 @@ export function openWorkbook(
       type: rel?.type.split('/').at(-1) || 'unknown',
     };
   });
-  if (sheets.length === 0) return refused('NO_SHEETS');
+  if (sheets.length === 0) return notOpened('NO_SHEETS');
   const parts = sheets.flatMap(({ part }) => part ?? []);
-  if (parts.length - new Set(parts).size > MOST_REPEATED) return refused('REPEATED_SHEETS');
+  if (parts.length - new Set(parts).size > MOST_REPEATED) return notOpened('REPEATED_SHEETS');
 
   // Too many formats for rules leave every sheet without them.
   const formats = [...crowded].some(part => !parts.includes(part));
@@ -295,7 +295,7 @@ export function relatedPart(pkg: PartSource, rels: Relationships, typeEnd: strin
 /** An entry's declared content type: its own, else its extension's, else null. */
 const contentTypeOf = (pkg: PartSource, entry: string): string | null => contentTypesOf(pkg)(entry);
 
-/** The same for many entries, the declarations read once. */
+/** What tells entries' declared content types, the declarations read once. */
 export function contentTypesOf(pkg: PartSource): (entry: string) => string | null {
   const text = partText(pkg, CONTENT_TYPES);
   const overrides = firstBy(text, 'Override', 'PartName');

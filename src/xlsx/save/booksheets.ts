@@ -3,7 +3,7 @@
  * list of sheets as it now stands.
  */
 import { withoutMode } from '../calc/calcmode.ts';
-import { summariesMade } from '../rail/laidsheets.ts';
+import { summariesMade } from '../rail/summarysheets.ts';
 import type { SheetInfo } from '../rail/types/state.ts';
 import { attr, decodeText, findTag, findTags, numberAttr, prefixedAttr, readTag } from '../read/tags.ts';
 import type { TagRecord } from '../read/types.ts';
@@ -356,14 +356,14 @@ function renameProblems({ map, before, after, typeOf, claims }: BookCheck): stri
     const namings = before.has(part) ? NAMINGS.get(typeOf(part)) : undefined;
     // Where things were put elsewhere, each is read back by itself.
     if (namings === undefined || (namings.includes(SHAPES) && claims.changes.has(part))) return [];
-    const sideOf = (side: Side): { readonly held: readonly (readonly Found[])[]; readonly rest: string } => {
+    const sideOf = (side: Side): { readonly named: readonly (readonly Found[])[]; readonly rest: string } => {
       const text = stripped(claims, side, part);
-      const held = namings.map(({ places }) => places(text));
+      const named = namings.map(({ places }) => places(text));
       return {
-        held,
+        named,
         rest: cutOut(
           text,
-          held.flat().map(({ start, end }) => [start, end]),
+          named.flat().map(({ start, end }) => [start, end]),
         ),
       };
     };
@@ -371,7 +371,7 @@ function renameProblems({ map, before, after, typeOf, claims }: BookCheck): stri
     const same =
       old.rest === got.rest &&
       namings.every(({ renamed }, n) => {
-        const [was, now] = [old.held[n]!, got.held[n]!];
+        const [was, now] = [old.named[n]!, got.named[n]!];
         return was.length === now.length && was.every(({ text }, at) => renamed(text, now[at]!.text, map));
       });
     return same ? [] : [`${part} changed in more than the names of renamed sheets, or still names one`];

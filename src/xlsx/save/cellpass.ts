@@ -22,7 +22,7 @@ import {
   sameButFormat,
   sameCell,
   sameWithVm,
-  sansHeld,
+  sansValueMarks,
   vmKeys,
 } from './cells.ts';
 import { lookProblem, plainLook } from './looks.ts';
@@ -200,7 +200,7 @@ const inside = ({ row, col }: { readonly row: number; readonly col: number }, ar
 const isEmpty = (cell: CellReading): boolean =>
   !cell.twice && cell.v === null && cell.f === null && cell.text === null && cell.t === 'n';
 
-/** It says nothing of itself but where it stands. */
+/** The cell says nothing of itself but where it stands. */
 const isBare = (cell: CellReading, ref: string): boolean => cell.rest === JSON.stringify([['r', ref]]);
 
 /** One cell before and after, and how it has to look where a change says so. */
@@ -219,8 +219,8 @@ const firstOf = (tests: readonly (string | false)[], look: () => string | null):
 ];
 
 /** The cell says something else of itself besides what goes with its value. */
-const keptMore = (old: CellReading | null, got: CellReading | null): boolean =>
-  old !== null && got !== null && sansHeld(old.rest) !== sansHeld(got.rest);
+const saidMore = (old: CellReading | null, got: CellReading | null): boolean =>
+  old !== null && got !== null && sansValueMarks(old.rest) !== sansValueMarks(got.rest);
 
 /** How an empty place has to look that had a cell, or was given a look. */
 const askedOf = ({ old, look }: CellPair): LookRequest => (look?.changes ? look : plainLook(old?.s ?? 0));
@@ -295,7 +295,7 @@ class CellPass {
       [
         (got === null || got.f !== null) && ' is not the answer spilled into it',
         got !== null && !resultOf(answer)(got) && ' does not hold the answer spilled into it',
-        keptMore(old, got) && ' changed in more than being spilled into',
+        saidMore(old, got) && ' changed in more than being spilled into',
       ],
       () => this.#lookFrom(pair, this.#baseOf(pair)),
     );
@@ -307,7 +307,7 @@ class CellPass {
       [
         (got === null || (f === null ? got.f !== null : got.fRaw !== f)) && ' is not the what-if table made here',
         got !== null && (result === null || !resultOf(result)(got)) && " does not hold the what-if table's answer",
-        keptMore(old, got) && ' changed in more than being made part of a what-if table',
+        saidMore(old, got) && ' changed in more than being made part of a what-if table',
       ],
       () => this.#lookFrom(pair, this.#baseOf(pair)),
     );
@@ -338,7 +338,7 @@ class CellPass {
         got === null && !this.#placeLook(pair, askedOf(pair)) && ' was emptied and lost its format',
         old !== null &&
           got !== null &&
-          (sansHeld(got.rest) !== sansHeld(old.rest) || sansHeld(got.rest) !== got.rest) &&
+          (sansValueMarks(got.rest) !== sansValueMarks(old.rest) || sansValueMarks(got.rest) !== got.rest) &&
           ' changed in more than being emptied',
       ],
       () => (got === null ? null : this.#lookFrom(pair, old?.s ?? 0)),

@@ -270,5 +270,5 @@ export const sameWithVm = (was: string, now: string, key: string | null): boolea
 };
 
 /** A cell's other attributes without what it keeps for its value: its array record and its rich value. */
-export const sansHeld = (rest: string): string =>
+export const sansValueMarks = (rest: string): string =>
   JSON.stringify(pairsIn(rest).filter(([name]) => name !== 'cm' && name !== 'vm'));

@@ -2,7 +2,9 @@
  * A template made into a workbook, and a workbook with macros saved without them. Only what says the kind of file, and the
  * macro project with whatever declares it, differs from the bytes given; every other part is copied as it arrived.
  */
+
 import { OpcPackage } from '../../hearthkit/package.ts';
+import { type Refusal, refused } from '../numbers/refusal.ts';
 import { textOf } from '../read/parts.ts';
 import { attr, findTag, findTags, findTagsAmong } from '../read/tags.ts';
 import { contentTypesOf, mainPart, readRels, relsFor } from '../read/workbook.ts';
@@ -66,9 +68,7 @@ const REFUSALS = {
     'This workbook has function groups of its own. Saving it without its macros was not asked of Excel for those yet.',
 };
 
-type WithoutMacros = { readonly ok: true; readonly bytes: Uint8Array } | { readonly ok: false; readonly why: string };
-
-const refused = (why: string): WithoutMacros => ({ ok: false, why });
+type WithoutMacros = { readonly ok: true; readonly bytes: Uint8Array } | Refusal;
 
 /** What ties a workbook to macro code beside its project. */
 const MACRO_KINDS = /\/(?:xlMacrosheet|xlIntlMacrosheet|dialogsheet|activeXControlBinary|control)$/;

@@ -90,7 +90,7 @@ function partProblem(
   return null;
 }
 
-/** Its relationships as they were opened, each to a copy, or to a picture that both show. */
+/** A copied part has its relationships as they were opened, each to a copy, or to a picture that both show. */
 function relsProblem(check: BookCheck, { part, from }: CopiedPart, copies: ReadonlyMap<string, string>): string | null {
   const [source, own] = [from, part].map(name => name.replace(/_rels\/([^/]*)\.rels$/, '$1')) as [string, string];
   const [old, got] = [readRels(check.opened.book.pkg, source), readRels(check.before.book.pkg, own)];

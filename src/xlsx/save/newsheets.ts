@@ -3,9 +3,9 @@
  */
 
 import { addedEntry } from '../rail/identity.ts';
-import { summaryBlank } from '../rail/laidsheets.ts';
 import { copyOf } from '../rail/sheets/sheetcopying.ts';
 import { original } from '../rail/state.ts';
+import { summaryBlank } from '../rail/summarysheets.ts';
 import type { SheetInfo } from '../rail/types/state.ts';
 import { declaring } from '../read/parts.ts';
 import { scanSheet } from '../read/sheet.ts';

@@ -9,7 +9,7 @@ import { addAll } from '../read/lists.ts';
 import { scanSheet } from '../read/sheet.ts';
 import { findTag, numberAttr } from '../read/tags.ts';
 import type { ScannedSheet, TabColour, TagRecord } from '../read/types.ts';
-import { keptTint, readTabColor, tabColorXml } from '../read/view.ts';
+import { readTabColor, storedTint, tabColorXml } from '../read/view.ts';
 import { withOutlinePr, withPageSetUpPr, withTabColor } from '../write/sheetxml.ts';
 import { cellProblems } from './cellpass.ts';
 import { renamedFormula } from './cells.ts';
@@ -208,7 +208,7 @@ function cutsOf(claims: readonly SheetClaims[]): SkeletonCuts {
 }
 
 const colourText = (colour: TabColour | null): string =>
-  JSON.stringify(colour !== null && 'tint' in colour ? { ...colour, tint: keptTint(colour.tint) } : colour);
+  JSON.stringify(colour !== null && 'tint' in colour ? { ...colour, tint: storedTint(colour.tint) } : colour);
 
 /** How deep the groups go once the changes of rows and columns stand. */
 function depthOf(scan: ScannedSheet, wants: SheetWants): { readonly row: number; readonly column: number } {

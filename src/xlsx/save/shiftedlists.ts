@@ -187,16 +187,16 @@ function casePlaces({ text, lines }: ListContext, { tag, end }: Child, says: str
 // ---- Rules and dropdowns --------------------------------------------------------------------------------------------------
 
 /** A piece of text in a rule: an element's, or an attribute's value. */
-type Held = { readonly text: string; readonly place: (right: (now: string) => boolean, says: string) => Place[] };
+type Piece = { readonly text: string; readonly place: (right: (now: string) => boolean, says: string) => Place[] };
 
 function anchoredPlaces({ text, lines, reads, moves, saysFormula }: ListContext, item: TagRecord): Places {
   const end = endOf(text, item);
-  const textsOf = (locals: readonly string[]): Held[] =>
+  const textsOf = (locals: readonly string[]): Piece[] =>
     formulaTexts(text, locals, item.end, end).map(({ start, end: to, text: held }) => ({
       text: held,
       place: (right, says) => [{ start, end: to, right, says }],
     }));
-  const attributeOf = (tag: TagRecord, name: string): Held[] => {
+  const attributeOf = (tag: TagRecord, name: string): Piece[] => {
     const value = attr(tag, name);
     return value === null ? [] : [{ text: value, place: (right, says) => valuePlace(text, tag, name, right, says) }];
   };

@@ -3,6 +3,7 @@
  * the block; the markup is Excel's own for each kind, with the series put in (`chartmakes.json`).
  */
 
+import { type Refusal, refused } from '../numbers/refusal.ts';
 import { fixedText, oneCell } from '../read/areas.ts';
 import type { Area } from '../read/types.ts';
 import { cellRef } from '../read/view.ts';
@@ -54,12 +55,7 @@ export const MOST = ACCENTS.length * VARIATIONS.length;
 /** What a cell holds: words, a number, a date, nothing, or anything else. */
 export type ChartCellKind = 'text' | 'number' | 'date' | 'empty' | 'other';
 
-const refused = (why: string): { readonly ok: false; readonly why: string } => ({ ok: false, why });
-
-export function layoutOf(
-  block: Area,
-  at: (row: number, col: number) => ChartCellKind,
-): ChartBlock | { readonly ok: false; readonly why: string } {
+export function layoutOf(block: Area, at: (row: number, col: number) => ChartCellKind): ChartBlock | Refusal {
   const { top, left, bottom, right } = block;
   const rows = bottom - top + 1;
   const cols = right - left + 1;

@@ -63,7 +63,7 @@ export function thingsIn(text: string): readonly Thing[] {
         editAs: attr(tag, 'editAs') ?? EDITED_AS[local],
         id: numberAttr(named, 'id'),
         name: attr(named, 'name') ?? '',
-        ...heldIn(text, inside),
+        ...kindIn(text, inside),
       },
     ];
   });
@@ -71,7 +71,7 @@ export function thingsIn(text: string): readonly Thing[] {
 
 type Span = Pick<Region, 'start' | 'end'>;
 
-function heldIn(text: string, { start, end }: Span): Pick<Thing, 'kind' | 'rid'> {
+function kindIn(text: string, { start, end }: Span): Pick<Thing, 'kind' | 'rid'> {
   const [holder] = findTagsAmong(text, HOLDERS, start, end);
   const kind = holder && KINDS.get(holder.local);
   if (kind === 'picture') return { kind, rid: ridOf(findTag(text, 'blip', start, end), 'embed') };

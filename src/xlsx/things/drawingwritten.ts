@@ -46,10 +46,10 @@ const cornerXml = (prefix: string, local: 'from' | 'to', { col, colOff, row, row
 export function anchorXml(thing: WrittenThing, place: ThingPlace, rid: string | null): string {
   const editAs = thing.type === 'picture' ? ' editAs="oneCell"' : '';
   const corners = cornerXml('xdr:', 'from', place.from) + cornerXml('xdr:', 'to', place.to);
-  return `<xdr:twoCellAnchor${editAs}>${corners}${heldXml(thing, place, rid)}<xdr:clientData/></xdr:twoCellAnchor>`;
+  return `<xdr:twoCellAnchor${editAs}>${corners}${innerXml(thing, place, rid)}<xdr:clientData/></xdr:twoCellAnchor>`;
 }
 
-function heldXml(thing: WrittenThing, place: ThingPlace, rid: string | null): string {
+function innerXml(thing: WrittenThing, place: ThingPlace, rid: string | null): string {
   switch (thing.type) {
     case 'picture':
       return thing.like === undefined
@@ -68,20 +68,20 @@ const propertiesXml = ({ id, name, creation }: WrittenThing): string =>
   `<xdr:cNvPr id="${id}" name="${escapeAttr(name)}"><a:extLst><a:ext uri="{FF2B5EF4-FFF2-40B4-BE49-F238E27FC236}">` +
   `<a16:creationId xmlns:a16="${A16_NS}" id="${creation}"/></a:ext></a:extLst></xdr:cNvPr>`;
 
-type Frame = Pick<ThingPlace, 'off' | 'ext'>;
+type Placing = Pick<ThingPlace, 'off' | 'ext'>;
 
 /** In the units of the file. */
 const DEGREE = 60_000;
 
 /** The frame that a thing has before it is turned. Near a quarter turn its corners hold it as it then stands. */
-function unturned({ off, ext: { cx, cy } }: Frame, degrees: number): Frame {
+function unturned({ off, ext: { cx, cy } }: Placing, degrees: number): Placing {
   const turn = ((degrees % 180) + 180) % 180;
   if (turn < 45 || turn >= 135) return { off, ext: { cx, cy } };
   const across = Math.round((cx - cy) / 2);
   return { off: { x: off.x + across, y: off.y - across }, ext: { cx: cy, cy: cx } };
 }
 
-function frameXml(place: Frame, { rot, flipH }: ImageTurn = UPRIGHT): string {
+function placingXml(place: Placing, { rot, flipH }: ImageTurn = UPRIGHT): string {
   const { off, ext } = unturned(place, rot);
   const turned = `${rot === 0 ? '' : ` rot="${rot * DEGREE}"`}${flipH ? ' flipH="1"' : ''}`;
   return `<a:xfrm${turned}><a:off x="${off.x}" y="${off.y}"/><a:ext cx="${ext.cx}" cy="${ext.cy}"/></a:xfrm>`;
@@ -93,7 +93,7 @@ const pictureXml = (thing: WrittenThing, place: ThingPlace, rid: string): string
   `<xdr:pic><xdr:nvPicPr>${propertiesXml(thing)}<xdr:cNvPicPr><a:picLocks noChangeAspect="1"/></xdr:cNvPicPr></xdr:nvPicPr>` +
   `<xdr:blipFill><a:blip xmlns:r="${RELS_NS}" r:embed="${rid}"><a:extLst><a:ext uri="{28A0092B-C50C-407E-A947-70E740481C1C}">` +
   `<a14:useLocalDpi xmlns:a14="${A14_NS}" val="0"/></a:ext></a:extLst></a:blip><a:stretch><a:fillRect/></a:stretch></xdr:blipFill>` +
-  `<xdr:spPr>${frameXml(place, thing.image?.turn)}${formXml('rect')}</xdr:spPr></xdr:pic>`;
+  `<xdr:spPr>${placingXml(place, thing.image?.turn)}${formXml('rect')}</xdr:spPr></xdr:pic>`;
 
 /** A copy of a picture, with its own number, name and place. */
 function pictureLike(like: string, { id, name, creation }: WrittenThing, place: ThingPlace, rid: string): string {
@@ -131,7 +131,7 @@ function boxXml(thing: WrittenThing, place: ThingPlace): string {
   const none = (local: string): string => `<a:${local} idx="0"><a:scrgbClr r="0" g="0" b="0"/></a:${local}>`;
   return (
     `<xdr:sp macro="" textlink=""><xdr:nvSpPr>${propertiesXml(thing)}<xdr:cNvSpPr txBox="1"/></xdr:nvSpPr>` +
-    `<xdr:spPr>${frameXml(place)}${formXml('rect')}${fill}` +
+    `<xdr:spPr>${placingXml(place)}${formXml('rect')}${fill}` +
     '<a:ln w="9525" cmpd="sng"><a:solidFill><a:schemeClr val="lt1"><a:shade val="50000"/></a:schemeClr></a:solidFill></a:ln></xdr:spPr>' +
     `<xdr:style>${none('lnRef')}${none('fillRef')}${none('effectRef')}<a:fontRef idx="minor"><a:schemeClr val="dk1"/></a:fontRef></xdr:style>` +
     '<xdr:txBody><a:bodyPr vertOverflow="clip" horzOverflow="clip" vert="horz" rtlCol="0" anchor="t"/><a:lstStyle/>' +
@@ -141,7 +141,7 @@ function boxXml(thing: WrittenThing, place: ThingPlace): string {
 
 const shapeXml = (thing: WrittenThing, place: ThingPlace): string =>
   `<xdr:sp macro="" textlink=""><xdr:nvSpPr>${propertiesXml(thing)}<xdr:cNvSpPr/></xdr:nvSpPr>` +
-  `<xdr:spPr>${frameXml(place)}${formXml(thing.prst ?? 'rect')}${thing.fill === null ? '' : ownFill(thing.fill)}</xdr:spPr>` +
+  `<xdr:spPr>${placingXml(place)}${formXml(thing.prst ?? 'rect')}${thing.fill === null ? '' : ownFill(thing.fill)}</xdr:spPr>` +
   '<xdr:style><a:lnRef idx="2"><a:schemeClr val="accent1"><a:shade val="15000"/></a:schemeClr></a:lnRef>' +
   '<a:fillRef idx="1"><a:schemeClr val="accent1"/></a:fillRef><a:effectRef idx="0"><a:schemeClr val="accent1"/></a:effectRef>' +
   '<a:fontRef idx="minor"><a:schemeClr val="lt1"/></a:fontRef></xdr:style>' +

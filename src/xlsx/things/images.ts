@@ -1,4 +1,5 @@
 /** Images put on a sheet: what kind of file one is, and how large it says it is. */
+import { type Refusal, refused } from '../numbers/refusal.ts';
 
 /** The largest image put in, in bytes. */
 export const MAX_IMAGE = 15 * 1024 * 1024;
@@ -18,7 +19,7 @@ export type ImageTurn = { readonly rot: number; readonly flipH: boolean };
 export const UPRIGHT: ImageTurn = { rot: 0, flipH: false };
 
 /** By how a camera says that it was held, from 1 on. */
-const HELD: readonly ImageTurn[] = [
+const TURNS: readonly ImageTurn[] = [
   UPRIGHT,
   { rot: 0, flipH: true },
   { rot: 180, flipH: false },
@@ -39,7 +40,7 @@ type ImageInfo =
       readonly cy: number;
       readonly turn: ImageTurn;
     }
-  | { readonly ok: false; readonly why: string };
+  | Refusal;
 
 /** EMU to a pixel, across and down. */
 type PerPixel = readonly [x: number, y: number];
@@ -49,8 +50,6 @@ const CENTIMETRE = 360_000;
 const METRE = 36_000_000;
 /** An image that does not say how large its pixels are has 96 of them to the inch. */
 const PLAIN: PerPixel = [INCH / 96, INCH / 96];
-
-const refused = (why: string): ImageInfo => ({ ok: false, why });
 
 const startsWith = (bytes: Uint8Array, start: string, at = 0): boolean =>
   bytes.length >= at + start.length && Array.from(start).every((sign, i) => bytes[at + i] === sign.charCodeAt(0));
@@ -138,7 +137,7 @@ function turnIn(exif: Uint8Array): ImageTurn | null {
   if (list + 2 > exif.length) return null;
   const count = view.getUint16(list, little);
   for (let i = 0, at = list + 2; i < count && at + 12 <= exif.length; i++, at += 12) {
-    if (view.getUint16(at, little) === ORIENTATION) return HELD[view.getUint16(at + 8, little) - 1] ?? null;
+    if (view.getUint16(at, little) === ORIENTATION) return TURNS[view.getUint16(at + 8, little) - 1] ?? null;
   }
   return null;
 }

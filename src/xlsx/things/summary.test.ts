@@ -228,7 +228,7 @@ test('cache, records and table name items by their places in the list', () => {
     recordsPart(fields, table.shared),
     /<r><x v="0"\/><s v="A &quot;b&quot; &amp; c_x0001_"\/><n v="0.5"\/><\/r>/,
   );
-  const text = tablePart({ ...made, name: 'PivotTable1', cacheId: 4, layout, laid: table, corner: { row: 3, col: 1 } });
+  const text = tablePart({ ...made, name: 'PivotTable1', cacheId: 4, layout, grid: table, corner: { row: 3, col: 1 } });
   assert.match(
     text,
     /<location ref="A3:B7" .*<items count="4"><item x="1"\/><item x="2"\/><item x="0"\/><item t="default"\/>/,

@@ -11,11 +11,11 @@ import { numberText } from '../write/splice.ts';
 import type { PlacedSummary, SummaryCell, SummaryField, SummaryOrder, SummaryRequest, SummaryTable } from './types.ts';
 
 /** The cells that a table fills, from its first one on. */
-export const areaOfTable = ({ corner, laid }: PlacedSummary): Area => ({
+export const areaOfTable = ({ corner, grid }: PlacedSummary): Area => ({
   top: corner.row,
   left: corner.col,
-  bottom: corner.row + laid.height - 1,
-  right: corner.col + laid.width - 1,
+  bottom: corner.row + grid.height - 1,
+  right: corner.col + grid.width - 1,
 });
 
 // ---- The list -----------------------------------------------------------------------------------------------------------
@@ -269,7 +269,7 @@ const INDENT = 3;
 type TextWidths = {
   /** A column fitted to a text, in device pixels. */
   readonly px: (text: string, bold: boolean) => number;
-  /** The same for a total as General shows it. */
+  /** A column fitted to a total as General shows it. */
   readonly totalPx?: (total: number, bold: boolean) => number;
   /** The digit that widths are counted in, in device pixels. */
   readonly digit: number;

@@ -141,7 +141,7 @@ type TableFacts = {
   readonly uid: string;
   readonly fields: readonly SummaryField[];
   readonly layout: SummaryRequest;
-  readonly laid: SummaryTable;
+  readonly grid: SummaryTable;
   readonly corner: CellPlace;
 };
 
@@ -149,9 +149,9 @@ type TableFacts = {
 const itemAt = (item: number): string => (item === 0 ? '<x/>' : `<x v="${item}"/>`);
 const GRAND = '<i t="grand"><x/></i>';
 
-export function tablePart({ name, cacheId, uid, fields, layout, laid, corner }: TableFacts): string {
+export function tablePart({ name, cacheId, uid, fields, layout, grid, corner }: TableFacts): string {
   const { down, across, value } = layout;
-  const { order, rows, cols } = laid;
+  const { order, rows, cols } = grid;
   const pivotFields = fields.map(({ kind, format }, at) => {
     const items = order.get(at);
     if (items) {
@@ -171,14 +171,14 @@ export function tablePart({ name, cacheId, uid, fields, layout, laid, corner }: 
     ' applyAlignmentFormats="0" applyWidthHeightFormats="1" dataCaption="Values"',
     ` updatedVersion="${VERSION}" minRefreshableVersion="${OLDEST}" useAutoFormatting="1" itemPrintTitles="1"`,
     ` createdVersion="${VERSION}" indent="0" outline="1" outlineData="1" multipleFieldFilters="0">`,
-    `<location ref="${areaText(areaOfTable({ corner, laid }))}" firstHeaderRow="1" firstDataRow="${across.length > 0 ? 2 : 1}" firstDataCol="1"/>`,
+    `<location ref="${areaText(areaOfTable({ corner, grid }))}" firstHeaderRow="1" firstDataRow="${across.length > 0 ? 2 : 1}" firstDataCol="1"/>`,
     `<pivotFields count="${fields.length}">${pivotFields.join('')}</pivotFields>`,
     `<rowFields count="${down.length}">${listOf(down)}</rowFields>`,
     `<rowItems count="${rows.length + 1}">${rowItems.join('')}${GRAND}</rowItems>`,
     across.length > 0
       ? `<colFields count="1">${listOf(across)}</colFields><colItems count="${cols.length + 1}">${colItems.join('')}${GRAND}</colItems>`
       : '<colItems count="1"><i/></colItems>',
-    `<dataFields count="1"><dataField name="${escapeAttr(laid.caption)}" fld="${value.field}"${value.count ? ' subtotal="count"' : ''} baseField="0" baseItem="0"/></dataFields>`,
+    `<dataFields count="1"><dataField name="${escapeAttr(grid.caption)}" fld="${value.field}"${value.count ? ' subtotal="count"' : ''} baseField="0" baseItem="0"/></dataFields>`,
     '<pivotTableStyleInfo name="PivotStyleLight16" showRowHeaders="1" showColHeaders="1" showRowStripes="0" showColStripes="0" showLastColumn="1"/>',
     `<extLst><ext uri="{962EF5D1-5CA2-4c93-8EF4-DBF5C05439D2}" ${X14}><x14:pivotTableDefinition hideValuesRow="1" xmlns:xm="http://schemas.microsoft.com/office/excel/2006/main"/></ext>`,
     '<ext uri="{747A6164-185A-40DC-8AA5-F01512510D54}" xmlns:xpdl="http://schemas.microsoft.com/office/spreadsheetml/2016/pivotdefaultlayout"><xpdl:pivotTableDefinition16/></ext></extLst>',

@@ -14,10 +14,10 @@ const FIELDS: readonly SummaryField[] = [
 const BOTH: SummaryRequest = { down: [0, 1], across: [], value: { field: 2, count: false } };
 
 function partsOf(layout: SummaryRequest): readonly [table: string, cache: string] {
-  const laid = layoutOf(FIELDS, layout);
-  const own = { fields: FIELDS, layout, laid, corner: { row: 5, col: 2 } };
+  const grid = layoutOf(FIELDS, layout);
+  const own = { fields: FIELDS, layout, grid, corner: { row: 5, col: 2 } };
   const source = { sheet: 'A & B', ref: 'A1:C5' };
-  const said = { source, fields: FIELDS, axes: laid.shared, user: 'Ada', date: '46000.5', uid: '{1}' };
+  const said = { source, fields: FIELDS, axes: grid.shared, user: 'Ada', date: '46000.5', uid: '{1}' };
   return [tablePart({ name: 'Mine', cacheId: 3, uid: '{2}', ...own }), cachePart(said)];
 }
 

@@ -33,7 +33,7 @@ const bareTable = (text: string): string =>
     .replace(/(<pivotField\b[^>]*?) numFmtId="\d+"/g, '$1')
     .replace(/(<location) ref="[^"]*"/, '$1');
 
-/** The same of two caches, with who refreshed them and when. */
+/** A cache without what differs between two of the same definition, and without who refreshed it and when. */
 const bareCache = (text: string): string =>
   text
     .replace(/<sharedItems\b[^>]*\/>|<sharedItems\b.*?<\/sharedItems>/gs, '')
@@ -68,10 +68,10 @@ export function summaryIn(table: string, cache: string): SummaryRead | null {
 
   // Written anew for a list without records, both parts have to say the same.
   const empty = fields.map((field): SummaryField => ({ name: field, kind: 'text', values: [] }));
-  const laid = layoutOf(empty, layout);
-  const facts = { name, uid, cacheId: id, fields: empty, layout, laid, corner: { row: 1, col: 1 } };
+  const grid = layoutOf(empty, layout);
+  const facts = { name, uid, cacheId: id, fields: empty, layout, grid, corner: { row: 1, col: 1 } };
   if (bareTable(tablePart(facts)) !== bareTable(table)) return null;
-  const cacheFacts = { source, fields: empty, axes: laid.shared, user: '', date: '', uid: cacheUid };
+  const cacheFacts = { source, fields: empty, axes: grid.shared, user: '', date: '', uid: cacheUid };
   if (bareCache(cachePart(cacheFacts)) !== bareCache(cache)) return null;
 
   const [listed, shared] = [elements(table, 'pivotField'), elements(cache, 'cacheField')];

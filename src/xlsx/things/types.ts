@@ -167,7 +167,7 @@ export type SummarySource = { readonly sheet: string; readonly ref: string } | {
 /** A table where its first cell stands. */
 export type PlacedSummary = {
   readonly corner: CellPlace;
-  readonly laid: Pick<SummaryTable, 'height' | 'width'>;
+  readonly grid: Pick<SummaryTable, 'height' | 'width'>;
 };
 
 /** The list a summary table is made from. */

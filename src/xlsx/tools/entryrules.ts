@@ -191,7 +191,7 @@ export function rulePlaces(text: string, from = 0): RulePlaces {
   return places;
 }
 
-/** The same rule as `acceptRule` finds among all that are read. */
+/** The rule that `acceptRule` would find, read alone. */
 export function ruleAmong(text: string, places: RulePlaces, row: number, col: number): CellRule | null {
   const found = places.find(({ areas }) => areas.some(area => holds(area, row, col)));
   const tag = found ? readTag(text, found.tag) : null;
@@ -206,7 +206,7 @@ export function literalItems(formula1: string | null): readonly string[] | null 
   return quoted ? (quoted[1] as string).replaceAll('""', '"').split(',') : null;
 }
 
-/** The same as a cell offers and takes them: without the spaces that people put after the commas. */
+/** The items typed into a list rule as a cell offers and takes them: without the spaces that people put after the commas. */
 export const offeredItems = (formula1: string | null): readonly string[] | null =>
   literalItems(formula1)?.map(item => item.trim()) ?? null;
 

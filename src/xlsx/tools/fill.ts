@@ -114,7 +114,7 @@ function seriesOf(starts: readonly FillStart[], lone: Lone, way: 1 | -1, since: 
 // ---- Numbers, dates and times -------------------------------------------------------------------------------------------------
 
 /** To the 15 digits that Excel keeps. */
-const kept = (v: number): FillValue => ({ kind: 'n', v: Number(v.toPrecision(15)) });
+const inDigits = (v: number): FillValue => ({ kind: 'n', v: Number(v.toPrecision(15)) });
 
 /** `since`: how many days after 1900 the workbook begins to count. */
 function numberSeries(
@@ -132,12 +132,12 @@ function numberSeries(
   if (numbers.length === 1) {
     if (byMonths) return monthly(way);
     const step = date ? 1 : time ? 1 / 24 : lone === 'step' ? 1 : 0;
-    return i => kept(first + way * step * (i + 1));
+    return i => inDigits(first + way * step * (i + 1));
   }
   const months = starts.every(start => start.date) ? monthStep(numbers.map(day => day + since)) : null;
   if (months !== null) return monthly(months);
   const { a, b } = line(numbers);
-  return i => kept(a + b * (numbers.length + i));
+  return i => inDigits(a + b * (numbers.length + i));
 }
 
 /** The best-fit line through the values at 0, 1, 2 … */
@@ -264,7 +264,7 @@ function numbered(text: string): Numbered | null {
     : { before: text.slice(0, start), digits: text.slice(start, end), after: text.slice(end) };
 }
 
-/** The same for texts with the same words round their numbers. */
+/** Texts with the same words round their numbers; null for any others. */
 function alike(texts: readonly string[]): readonly Numbered[] | null {
   const found = texts.map(numbered);
   const first = found[0] ?? null;

@@ -73,7 +73,7 @@ export function linksIn(sheetText: string): readonly (SheetLink & { readonly tex
   }));
 }
 
-/** The same with each address in place of its relationship. */
+/** A sheet's links with each address in place of its relationship. */
 export function linksOfSheet(
   pkg: PackageView,
   sheetPart: string,

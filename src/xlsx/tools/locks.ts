@@ -29,7 +29,7 @@ export const ALLOW: readonly Allowance[] = [
 
 export const ALLOWED: ReadonlySet<Allowance> = new Set(ALLOW);
 
-/** Those written as "0" when let through; the last two are left out instead. */
+/** What is written as "0" when let through; the last two are left out instead. */
 export const ZERO: readonly Allowance[] = ALLOW.slice(0, 11);
 
 // ---- The password ---------------------------------------------------------------------------------------------------------------

@@ -9,6 +9,7 @@ import { parseFormula, readsAsCell } from '../formula/references.ts';
 import { compare, equal } from '../formula/textorder.ts';
 import type { ScannedRef } from '../formula/types.ts';
 import { orNull } from '../formula/unsupported.ts';
+import type { Refusal } from '../numbers/refusal.ts';
 import { firstNot } from '../read/ordered.ts';
 import { speltAttr, wordsAttr } from '../read/spelling.ts';
 import { attr, decodeText, findTag, findTags, flagAttr, numberAttr } from '../read/tags.ts';
@@ -53,7 +54,7 @@ const unplacedIn = (name: string): string | undefined =>
 
 // ---- What one stands for ----------------------------------------------------------------------------------------------------
 
-type StandsFor = { readonly ok: true; readonly text: string } | { readonly ok: false; readonly why: string };
+type StandsFor = { readonly ok: true; readonly text: string } | Refusal;
 
 /** What was typed for a name to stand for, "=" and all, as the file writes it. */
 export function standsFor(typed: string, context: FormulaContext): StandsFor {

@@ -80,7 +80,7 @@ function newNoteXml(note: NewNote): string {
   return text;
 }
 
-/** The same of notes put in among a file's own. */
+/** The markup of notes put in among a file's own: most are as they were when one more is written. */
 const madeNotes = new WeakMap<MadeNote, { readonly authorId: number; readonly pre: string; readonly text: string }>();
 
 function madeNoteXml(note: MadeNote, authorId: number, pre: string): string {

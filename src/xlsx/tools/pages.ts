@@ -8,6 +8,7 @@
  * Lines of one size that follow each other are taken together: trying a scale costs what fits on a page, not the sheet.
  */
 
+import { type Refusal, refused } from '../numbers/refusal.ts';
 import { halfUp } from '../read/digits.ts';
 import { firstNot } from '../read/ordered.ts';
 import type { Area, ScannedSheet, StandardFont } from '../read/types.ts';
@@ -15,10 +16,6 @@ import { headings, MAX_COL } from '../read/view.ts';
 import { paperOn } from './paper.ts';
 import { colDots, ownDigits, type Printer, printersFor, rowDots, scaled } from './printer.ts';
 import type { Margins, PageSetting, PrintOptions, PrintTitles } from './types.ts';
-
-export type Refused = { readonly ok: false; readonly why: string };
-
-const refused = (why: string): Refused => ({ ok: false, why });
 
 // ---- What is laid out ---------------------------------------------------------------------------------------------------------
 
@@ -169,7 +166,7 @@ const SCALE_MAX = 400;
 /** Excel numbers pages no further. */
 const MOST_PAGES = 32_767;
 
-export function layOut(sheet: PrintSheet): PagePlan | Refused {
+export function layOut(sheet: PrintSheet): PagePlan | Refusal {
   const { font, digits, options, page } = sheet;
   const [printer, ...others] = printersFor({ font, digits, headings: options.headings });
   const plan = layOutOn(printer, sheet);
@@ -187,7 +184,7 @@ export function layOut(sheet: PrintSheet): PagePlan | Refused {
   return { ...plan, likely: isSmaller || !isSure() };
 }
 
-function layOutOn(printer: Printer, sheet: PrintSheet): PagePlan | Refused {
+function layOutOn(printer: Printer, sheet: PrintSheet): PagePlan | Refusal {
   const { page, margins, titles, extent } = sheet;
   const paper = paperDots(page, printer);
   if (!paper) {
@@ -347,7 +344,7 @@ export function shapeOf(
   scan: Pick<ScannedSheet, 'format' | 'rows' | 'cols'>,
   paper: ShapePaper,
   { extent, reach, font, fitted, heights }: ShapeFacts,
-): { readonly ok: true; readonly sheet: PrintSheet } | Refused {
+): { readonly ok: true; readonly sheet: PrintSheet } | Refusal {
   const { format, cols } = scan;
   if (extent === null && paper.areas === null) return refused('There is nothing on this sheet to print.');
   const widths = cols

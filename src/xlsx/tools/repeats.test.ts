@@ -2,7 +2,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { PlainCellValue } from '../numbers/types.ts';
-import { type ComparedCell, keptRows } from './repeats.ts';
+import { type ComparedCell, rowsStaying } from './repeats.ts';
 
 const cell = (kind: PlainCellValue['kind'], v: unknown, shown = String(v)): ComparedCell => ({
   value: { kind, v } as PlainCellValue,
@@ -23,14 +23,14 @@ test('two cells are the same as Excel has it', () => {
     [cell('e', '#N/A'), cell('s', '#N/A'), false],
     [undefined, cell('s', ''), true],
   ];
-  for (const [a, b, same] of cases) assert.equal(keptRows([[a], [b]]).length, same ? 1 : 2, JSON.stringify([a, b]));
+  for (const [a, b, same] of cases) assert.equal(rowsStaying([[a], [b]]).length, same ? 1 : 2, JSON.stringify([a, b]));
   const rows = [['A', 1] as const, ['a', 1] as const, ['A', 2] as const];
-  assert.deepEqual(keptRows(rows.map(([word, n]) => [cell('s', word), cell('n', n)])), [0, 2]);
+  assert.deepEqual(rowsStaying(rows.map(([word, n]) => [cell('s', word), cell('n', n)])), [0, 2]);
 });
 
 test('only texts that may be the same, for all that is known, are refused', () => {
   const kept = (...rows: (readonly (string | number)[])[]) =>
-    keptRows(rows.map(row => row.map(v => cell(typeof v === 'number' ? 'n' : 's', v))));
+    rowsStaying(rows.map(row => row.map(v => cell(typeof v === 'number' ? 'n' : 's', v))));
   const [house, yard] = ['6 High St\nBack house', '6 High St\nYard'];
   assert.deepEqual(
     kept([1, house], [2, house], [1, house], [1, yard], [1, '5 m²'], [2, yard], [1, 5], [1, 'か 😀'], [1, 'か 😁']),

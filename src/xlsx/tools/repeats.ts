@@ -30,7 +30,7 @@ const textIn = (cell: ComparedCell | undefined): string | null => (cell?.value.k
  * The places of the rows that stay. Texts that share their key may still differ, for all that is known of a character; only
  * rows that agree in everything else come to be asked that, and then nobody can say whether one repeats the other.
  */
-export function keptRows(rows: readonly (readonly (ComparedCell | undefined)[])[]): readonly number[] {
+export function rowsStaying(rows: readonly (readonly (ComparedCell | undefined)[])[]): readonly number[] {
   const firsts = new Map<string, number>();
   return rows.flatMap((row, at) => {
     const key = row.map(cellKey).join('\u0001');

@@ -24,18 +24,18 @@ const SIFTS = ['filters', 'customFilters', 'top10', 'dynamicFilter', 'colorFilte
 function readColumn(text: string, tag: TagRecord): SiftColumn {
   const xml = text.slice(tag.start, endOf(text, tag));
   const inner = innerOf(text, tag);
-  return { colId: numberAttr(tag, 'colId') ?? 0, xml, ...keptBack(inner) };
+  return { colId: numberAttr(tag, 'colId') ?? 0, xml, ...siftedBy(inner) };
 }
 
-type Kept = SiftColumn extends infer C
+type SiftedBy = SiftColumn extends infer C
   ? C extends SiftColumn
     ? Omit<C, 'colId' | 'xml' | 'unchanged'>
     : never
   : never;
 
-const UNKNOWN: Kept = { kind: 'unknown' };
+const UNKNOWN: SiftedBy = { kind: 'unknown' };
 
-function keptBack(inner: string): Kept {
+function siftedBy(inner: string): SiftedBy {
   const filters = findTag(inner, 'filters');
   const extDates = inner.includes(DATES_URI) && findTag(inner, 'dateGroupItem') !== null;
   if (filters || extDates) return picked(inner, filters, extDates);
@@ -64,7 +64,7 @@ function keptBack(inner: string): Kept {
   return bare && !SIFTS.some(name => findTag(inner, name)) ? { kind: 'none' } : UNKNOWN;
 }
 
-function picked(inner: string, filters: TagRecord | null, extDates: boolean): Kept {
+function picked(inner: string, filters: TagRecord | null, extDates: boolean): SiftedBy {
   const calendar = attr(filters, 'calendarType');
   if (calendar !== null && calendar !== 'none') return UNKNOWN;
   const dates: SiftDate[] = [];
@@ -84,7 +84,7 @@ function picked(inner: string, filters: TagRecord | null, extDates: boolean): Ke
   };
 }
 
-function conditions(inner: string, custom: TagRecord): Kept {
+function conditions(inner: string, custom: TagRecord): SiftedBy {
   const read = findTags(inner, 'customFilter').map(one => ({
     op: (attr(one, 'operator') ?? 'equal') as SiftOperator,
     val: wordsAttr(one, 'val') ?? '',

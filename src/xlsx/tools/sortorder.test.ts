@@ -54,7 +54,7 @@ test('a later key orders what the first leaves tied', () => {
 
 test('a number kept as text counts as one where it is asked to', () => {
   const read = (text: string): TypedValue =>
-    text === '10' ? { kind: 'n', v: 10, numFmtId: null, quotePrefix: null } : { refused: 'no' };
+    text === '10' ? { kind: 'n', v: 10, numFmtId: null, quotePrefix: null } : { why: 'no' };
   assert.deepEqual(
     ['10', 'x', 3].map(v => asNumber(valueFor(v), read).v),
     [10, 'x', 3],

@@ -44,5 +44,5 @@ export function sortOrder(
 export function asNumber(value: PlainCellValue, read: (text: string) => TypedValue): PlainCellValue {
   if (value.kind !== 's') return value;
   const typed = read(value.v);
-  return typed.refused === undefined && typed.kind === 'n' ? { kind: 'n', v: typed.v } : value;
+  return typed.why === undefined && typed.kind === 'n' ? { kind: 'n', v: typed.v } : value;
 }

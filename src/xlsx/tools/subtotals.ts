@@ -51,7 +51,7 @@ export type ListRow = {
 /** `text` is what its first row shows, with the spaces that it may end in. */
 type TotalledGroup = { readonly first: number; readonly last: number; readonly text: string };
 
-type Refused = { readonly why: string };
+type Unplanned = { readonly why: string };
 
 // ---- Groups -----------------------------------------------------------------------------------------------------------------
 
@@ -64,7 +64,7 @@ const BY = 'in the column grouped by';
 export function groupsOf(
   rows: readonly ListRow[],
   same: (a: string, b: string) => boolean,
-): readonly TotalledGroup[] | Refused {
+): readonly TotalledGroup[] | Unplanned {
   const groups: TotalledGroup[] = [];
   /** What the row above shows, where it is in a group: in the last one. */
   let above: string | null = null;
@@ -136,7 +136,7 @@ export type SubtotalPlan = {
 
 type Wanted = { readonly at: number; readonly first: number; readonly last: number; readonly text: string | null };
 
-export function plan(wanted: SubtotalsWanted): SubtotalPlan | Refused {
+export function plan(wanted: SubtotalsWanted): SubtotalPlan | Unplanned {
   const { bottom, rows, cols, fn, below, nested, level, same } = wanted;
   const { number, word, grand } = FUNCTIONS.get(fn)!;
   const groups = groupsOf(rows, same);

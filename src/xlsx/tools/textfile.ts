@@ -6,8 +6,10 @@
  * workbook. Saving: the values of a sheet as they are shown; over the file it came from, `textfilekept` keeps what nobody
  * touched. Lengths and places count UTF-16 units.
  */
+
 import { counted } from '../numbers/drawnumber.ts';
 import { excelDateCode } from '../numbers/numfmt.ts';
+import { type Refusal, refused } from '../numbers/refusal.ts';
 import { eachCellOf } from '../read/plaincells.ts';
 import { readWorkbook } from '../read/reader.ts';
 import { cellsOf } from '../read/sheet.ts';
@@ -98,9 +100,6 @@ export function kindOf(key: string): TextKind {
   return found;
 }
 
-export type TextRefusal = { readonly ok: false; readonly why: string };
-
-const refused = (why: string): TextRefusal => ({ ok: false, why });
 // ---- Bytes to text ------------------------------------------------------------------------------------------------------
 
 export type DecodedText = { readonly ok: true; readonly text: string; readonly kind: TextKindKey };
@@ -109,7 +108,7 @@ const decoded = (bytes: Uint8Array, code: Code): string =>
   new TextDecoder(code, { ignoreBOM: true }).decode(code === 'utf-16le' ? bytes.subarray(0, bytes.length & ~1) : bytes);
 
 /** `ext` is the file's extension in lower case, with its point. */
-export function decode(bytes: Uint8Array, ext: string): DecodedText | TextRefusal {
+export function decode(bytes: Uint8Array, ext: string): DecodedText | Refusal {
   const named = TEXT_EXTENSIONS.get(ext) ?? 'csv';
   const [a, b, c] = bytes;
   if (a === 0xfe && b === 0xff) {

@@ -5,9 +5,11 @@
  *
  * A file may have a million lines. So its cells are written as they are read, and nothing is kept of them but the bytes.
  */
+
 import { fileFormula } from '../calc/typedformula.ts';
 import { blankParts, packed, type TextPart } from '../files/blank.ts';
 import { counted } from '../numbers/drawnumber.ts';
+import { type Refusal, refused } from '../numbers/refusal.ts';
 import type { MoneyCodes, PlainCellValue } from '../numbers/types.ts';
 import { MAX_TEXT } from '../numbers/typing.ts';
 import { scanSheet } from '../read/sheet.ts';
@@ -17,7 +19,7 @@ import { replaySheet } from '../write/sheet.ts';
 import { attrsMarkup, escapeText } from '../write/splice.ts';
 import { replayStyles } from '../write/styles.ts';
 import type { StyleNeed, TypedFormula } from '../write/types.ts';
-import type { TextMarks, TextRefusal } from './textfile.ts';
+import type { TextMarks } from './textfile.ts';
 import { type FieldCell, type FieldContext, fieldValue, figureSigns } from './textfilefields.ts';
 import { eachLine, fieldOf } from './textfilelines.ts';
 
@@ -77,8 +79,6 @@ const OPEN = '<c r="';
 /** Letters that are a byte each. */
 const PLAIN = /^[\x20-\x7e]*$/;
 
-const refused = (why: string): TextRefusal => ({ ok: false, why });
-
 /** Said of a formula that stays the text it is. */
 export const leftText = ({ ref, text }: Pick<TextFormula, 'ref' | 'text'>, why: string): string =>
   `${ref} holds the formula ${text}, which this app cannot work out as Excel would (${why})`;
@@ -87,7 +87,7 @@ export function workbookFrom(
   text: string,
   marks: TextMarks,
   { name, ctx: typing, codeFor = () => null, alone = () => null, now, id }: WorkbookOptions,
-): TextWorkbook | TextRefusal {
+): TextWorkbook | Refusal {
   const parts = namedParts(blankParts(now, id), name);
   if (parts === null) return refused("This app's blank workbook is not as it should be, so nothing has been opened.");
   const textOf = (part: string): string => parts.find(one => one.name === part)?.text ?? '';
@@ -110,11 +110,11 @@ export function workbookFrom(
   const begins: Uint8Array[] = [];
 
   /** A cell's markup, '' for none; a refusal for what no cell can hold. */
-  const markupOf = (field: string, row: number, col: number): string | TextRefusal => {
+  const markupOf = (field: string, row: number, col: number): string | Refusal => {
     const ref = `${(columns[col] ??= colName(col))}${row}`;
     const found = fieldValue(field, ctx);
     if (found === null) return '';
-    if ('refused' in found) return refused(`${ref} holds ${found.refused}, so this file is not opened.`);
+    if ('tooLong' in found) return refused(`${ref} holds ${found.tooLong}, so this file is not opened.`);
     if ('formula' in found) {
       const written = fileFormula(found.formula, context);
       if (!written.ok) return cellMarkup(ref, 0, { kind: 's', v: field });

@@ -2,10 +2,12 @@
  * A text file's lines and fields, by where they lie, split as Excel splits them. Opening reads the fields through these
  * places, and saving keeps what lies there.
  */
+
 import { counted } from '../numbers/drawnumber.ts';
+import type { Refusal } from '../numbers/refusal.ts';
 import { MAX_TEXT } from '../numbers/typing.ts';
 import { MAX_COL, MAX_ROW } from '../read/view.ts';
-import type { TextMarks, TextRefusal } from './textfile.ts';
+import type { TextMarks } from './textfile.ts';
 
 /** A line as it lies in the text. */
 export type TextLine = {
@@ -95,8 +97,8 @@ const MOST_FIELDS = 10_000_000;
 export function eachLine(
   text: string,
   marks: TextMarks,
-  visit: (line: TextLine, row: number) => TextRefusal | null | undefined,
-): TextRefusal | null {
+  visit: (line: TextLine, row: number) => Refusal | null | undefined,
+): Refusal | null {
   const line = newLine();
   let row = 0;
   let fields = 0;

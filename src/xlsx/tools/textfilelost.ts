@@ -4,7 +4,7 @@
  */
 import { cellsOf } from '../read/sheet.ts';
 import { decodedAs } from './textfile.ts';
-import { heldIn, lineAfter, type OpenedText, type SheetSides, shownIn } from './textfilekept.ts';
+import { lineAfter, type OpenedText, type SheetSides, shownIn, valueIn } from './textfilekept.ts';
 import { eachLine, fieldOf, type TextLine } from './textfilelines.ts';
 
 /** The numbers of a text file that its sheet has not as the file writes them. */
@@ -19,7 +19,7 @@ export type ShortenedFields = {
 };
 
 /**
- * They are known by their column and the number that a cell has of them: rows that were sorted have theirs elsewhere. Where
+ * Shortened fields are known by their column and the number that a cell has of them: sorted rows have theirs elsewhere. Where
  * a number is written in several ways, each counts as the first.
  */
 export function fieldsShortened(
@@ -51,7 +51,7 @@ export function fieldsShortened(
   for (const row of written.size === 0 ? [] : now.sheet.rows) {
     for (const cell of cellsOf(now.sheet.text, row)) {
       const numbers = written.get(cell.col);
-      const held = numbers && cell.f === null ? heldIn(now, cell) : null;
+      const held = numbers && cell.f === null ? valueIn(now, cell) : null;
       const found = held?.kind === 'n' ? numbers?.get(held.v) : undefined;
       if (found === undefined || found.count === 0) continue;
       const { field, place, isCut, hasZeros } = found;

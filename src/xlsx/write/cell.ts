@@ -226,8 +226,8 @@ function numberInPlace(text: string, cell: CellRecord, value: NewAnswer): string
 }
 
 /**
- * The same for a cell of which nothing is read but where its formula stands, however its answer was: the span that makes a
- * number of it. Of a hundred thousand formulas each is written so in a fraction of the time.
+ * The span that makes a number of an answer, whatever it was: nothing is read of the cell but where its formula stands. Of a
+ * hundred thousand formulas each is written so in a fraction of the time.
  */
 export function numberBeside(
   text: string,

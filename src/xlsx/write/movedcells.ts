@@ -16,7 +16,7 @@ export function movedCells(cells: MovingCells): MovedCells {
 
 // ---- Rows and columns ----
 
-/** The same through columns too, and for rows and cells written in any way; the text in pieces. */
+/** The sheet's text in pieces, moved through rows and columns, however its rows and cells are written. */
 function linesMoved(cells: MovingCells): readonly string[] {
   const { text, scan, moves, formulas } = cells;
   const out = new Rewriter(text, scan.data.start, formulas);

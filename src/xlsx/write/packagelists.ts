@@ -65,7 +65,7 @@ export function withRelationships(
   return withMembers(text, 'Relationships', went, members);
 }
 
-/** The same list with nothing in it. */
+/** The list of relationships with nothing in it. */
 export const withoutMembers = (text: string): string =>
   withMembers(text, 'Relationships', findTags(text, 'Relationship'), []);
 
@@ -154,6 +154,6 @@ export function typesWith(text: string, { byExtension = [], overrides = [], gone
 
 const partOf = (tag: TagRecord): string => entryName(attr(tag, 'PartName')).toLowerCase();
 
-/** The same saying what lists of relationships are: some files say it of each by its name, and of no new one. */
+/** The content types saying what lists of relationships are: some files say it of each by its name, and of no new one. */
 export const withRelationshipsTyped = (text: string, part: string): string =>
   typesWith(text, { byExtension: [{ part, type: RELS_TYPE }] });

@@ -86,7 +86,7 @@ export function moveArea<A extends Shiftable>(area: A, change: LineChange): A | 
   return span && withLines(area, change, span);
 }
 
-/** The same for a block that new lines inherit from: it grows over lines inserted right after it. */
+/** As `moveArea`, for a block that new lines inherit from: it grows over lines inserted right after it. */
 export function growArea<A extends Shiftable>(area: A, change: LineChange): A | null {
   const moved = moveArea(area, change);
   if (moved === null || !change.insert || change.at === 1 || spansAxis(area, change)) return moved;

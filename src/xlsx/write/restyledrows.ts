@@ -95,6 +95,6 @@ export function restyledCells(text: string, row: RowEntry, restyled: RestyledRow
   return { inside: pieces.join(''), added };
 }
 
-/** The same as edits. */
+/** A row's new looks as edits. */
 export const restyledEdits = (row: number, { cols, formats }: RestyledRow): readonly ReplayEdit[] =>
   cols.map((col, i) => ({ row, col, s: formats[i]!, styleOnly: true }));

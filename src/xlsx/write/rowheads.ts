@@ -73,7 +73,7 @@ export function emptyRow(number: number, own: RowOwn, unlistedHidden: boolean): 
 /** New rows side by side without cells, which say the same: a sheet's rest may be hidden, a million of them. */
 type RowsAlike = Required<NewRow>;
 
-/** Those among which a row is. */
+/** The rows alike among which a row is. */
 export function rowsAlikeWith(all: readonly RowsAlike[], row: number): RowsAlike | undefined {
   const found = all[firstNot(all.length, at => all[at]!.number <= row) - 1];
   return found && row < found.number + found.rows.length ? found : undefined;

@@ -91,7 +91,7 @@ export function renameInElements(text: string, locals: Iterable<string>, map: Re
   return { text: applySplices(text, splices, 'name'), changed: splices.length, bad };
 }
 
-/** The same as the spans that change. */
+/** The spans that `renameInElements` changes. */
 export function renameSplices(
   text: string,
   locals: Iterable<string>,

@@ -85,7 +85,7 @@ export function topLevel(text: string): TopElement[] {
   return table === null ? [] : topLevelFrom(text, table.close.end);
 }
 
-/** The same for a caller that knows where the cell table ends. */
+/** As `topLevel`, for a caller that knows where the cell table ends. */
 export function topLevelFrom(text: string, from: number): TopElement[] {
   const found: TopElement[] = [];
   let i = text.indexOf('<', from);

@@ -2,7 +2,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { SheetMoves } from './linemoves.ts';
-import { anchoredIn, heldBy, isInWay, isShortened, movedAnchors } from './shiftanchors.ts';
+import { anchoredIn, isInWay, isShortened, movedAnchors, thingLines } from './shiftanchors.ts';
 import type { LineChange } from './types.ts';
 
 const rows = (at: number, count = 1): LineChange => ({ axis: 'row', at, count, insert: true });
@@ -40,7 +40,7 @@ test('lines stop at a thing where its corners alone do not say what Excel makes 
   ];
   for (const [editAs, change, stops, off] of cases) {
     const [thing] = anchoredIn(drawing(editAs, off))!;
-    assert.equal(isInWay(heldBy(thing!, 'row'), change), stops, `${editAs} ${JSON.stringify(change)}`);
+    assert.equal(isInWay(thingLines(thing!, 'row'), change), stops, `${editAs} ${JSON.stringify(change)}`);
   }
   // One that says its size is as large wherever it begins.
   const sized = { first: 5, last: null, onEdge: false, editAs: 'oneCell' } as const;
@@ -65,7 +65,7 @@ test('a thing is shortened where one end of it goes, and not all of it', () => {
   ];
   for (const [editAs, change, is, off] of cases) {
     const [thing] = anchoredIn(drawing(editAs, off))!;
-    assert.equal(isShortened(heldBy(thing!, 'row'), change), is, `${editAs} ${JSON.stringify(change)}`);
+    assert.equal(isShortened(thingLines(thing!, 'row'), change), is, `${editAs} ${JSON.stringify(change)}`);
   }
 });
 

@@ -13,7 +13,7 @@ import { splice } from './shiftparts.ts';
 import type { LineChange } from './types.ts';
 
 /** A thing along one axis: the lines that its corners are in, from 1. */
-export type HeldBy = {
+export type ThingLines = {
   readonly first: number;
   /** Null for one that says its size: its second corner is wherever that ends. */
   readonly last: number | null;
@@ -26,7 +26,7 @@ export type HeldBy = {
  * Whether lines change a thing in a way that its corners alone do not tell: one keeps its size and lies across them, or one of
  * its corners goes, or it ends just where they come in.
  */
-export function isInWay({ first, last, onEdge, editAs }: HeldBy, change: LineChange): boolean {
+export function isInWay({ first, last, onEdge, editAs }: ThingLines, change: LineChange): boolean {
   const { at, count, insert } = change;
   const end = last ?? first;
   if (at > end) return false;
@@ -43,14 +43,14 @@ export function isInWay({ first, last, onEdge, editAs }: HeldBy, change: LineCha
  * Whether one end of a thing that grows and shrinks with its cells is among lines that go, and not all of it: it ends at
  * their edge from then on.
  */
-export function isShortened({ first, last, onEdge, editAs }: HeldBy, change: LineChange): boolean {
+export function isShortened({ first, last, onEdge, editAs }: ThingLines, change: LineChange): boolean {
   if (change.insert || editAs !== 'twoCell' || last === null) return false;
   const goes = (line: number): boolean => line >= change.at && line <= lastLine(change);
   return (goes(first) || goes(last)) && !(goes(first) && goes(onEdge ? last - 1 : last));
 }
 
 /** Whether lines come in between those that a thing lies on, or some of these go. */
-export function liesAcross({ first, last }: Pick<HeldBy, 'first' | 'last'>, change: LineChange): boolean {
+export function liesAcross({ first, last }: Pick<ThingLines, 'first' | 'last'>, change: LineChange): boolean {
   const end = last ?? first;
   return change.at <= end && (change.insert ? first < change.at : first <= lastLine(change));
 }
@@ -65,7 +65,7 @@ type Corner = { readonly row: Piece; readonly col: Piece; readonly rowOff: numbe
 export type Anchored = {
   /** Read when it is asked for: of tens of thousands hardly one is. */
   readonly named: () => { readonly id: number | null; readonly name: string };
-  readonly editAs: HeldBy['editAs'];
+  readonly editAs: ThingLines['editAs'];
   readonly from: Corner;
   /** Null for one that says its size. */
   readonly to: Corner | null;
@@ -128,8 +128,8 @@ function cornerIn(text: string, local: string, start: number, end: number): Corn
   return row && col && { row, col, rowOff: piece('rowOff')?.value ?? 0, colOff: piece('colOff')?.value ?? 0 };
 }
 
-/** The same along the axis of a change. */
-export function heldBy({ from, to, editAs }: Anchored, axis: LineChange['axis']): HeldBy {
+/** Where a thing is held along the axis of a change. */
+export function thingLines({ from, to, editAs }: Anchored, axis: LineChange['axis']): ThingLines {
   return {
     first: from[axis].value + 1,
     last: to && to[axis].value + 1,

@@ -22,7 +22,7 @@ import { drawnSplices, sparklineSplices } from './sparklines.ts';
 import { applySplices, attrValueSpan, encodeFormula, tagWithAttr, valueAt } from './splice.ts';
 import type { LineChange } from './types.ts';
 
-export { areasOf, movedSqref };
+export { movedSqref };
 
 /**
  * Where everything after the cells begins; 0 for a sheet without any. `inCells` may name a place known to lie among them.
@@ -441,9 +441,15 @@ function sparklinesAfter(text: string, group: TagRecord, change: LineChange, onS
   return left && [...dates, ...left];
 }
 
+/** A group that stands apart from its sheet; null for one that goes with its last cell. */
+export function movedSparklines(group: string, change: LineChange, onSheet: OnSheet): string | null {
+  const after = sparklinesAfter(group, findTag(group, 'sparklineGroup')!, change, onSheet);
+  return after && applySplices(group, after, 'sparkline');
+}
+
 // ---- A sheet that reads the one that changes ----
 
-/** The same of another sheet, whose cells stay where they are. `onSheet` must not accept a reference without a prefix. */
+/** Moves what another sheet reads round its cells, which stay. `onSheet` must not accept a reference without a prefix. */
 export function shiftReadsAround(text: string, change: LineChange, onSheet: OnSheet): string {
   if (!mayNameSheets(text)) return text;
   const splices: Splice[] = [];

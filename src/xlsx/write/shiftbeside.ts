@@ -117,7 +117,7 @@ const MOVED_EXTENSIONS: ReadonlySet<string> = new Set([
   'mx:PLV',
 ]);
 
-/** The same of relationships. Data taken from a connection is found by a name, or is a table; an image lies behind all cells. */
+/** Relationships that move, or name no cell: data from a connection has a name or is a table; an image lies behind all cells. */
 const MOVED_RELATIONS: ReadonlySet<string> = new Set(['slicer', 'timeline', 'queryTable', 'image']);
 
 /** What of a custom view names cells by more than which was chosen. */

@@ -338,7 +338,7 @@ test('a formula can come to something else only where what it reads does not mov
   ] as const;
   const book = bookOf({ sheets: { Data: sheet(cells.map(([ref, f]) => cell(ref, f)).join('')) } });
   const calculator = buildCalc(book, {
-    original: part => partText(book.pkg, part),
+    textOf: part => partText(book.pkg, part),
     locale: EN_US,
     typing: null,
     today: { y: 2026, m: 1, d: 1 },

@@ -35,7 +35,7 @@ import {
 import { DRAWING_TYPES, shapeLinks } from './shapelinks.ts';
 import { decodeFormula, mentions, sameName } from './sheetnames.ts';
 import { topLevelFrom } from './sheetxml.ts';
-import { type Anchored, anchoredIn, heldBy, isInWay } from './shiftanchors.ts';
+import { type Anchored, anchoredIn, isInWay, thingLines } from './shiftanchors.ts';
 import { afterCells } from './shiftaround.ts';
 import { boundProblem, unmovedOn } from './shiftbeside.ts';
 import { CellFinder } from './shiftcells.ts';
@@ -101,7 +101,8 @@ export type FormulaPlace =
   | { readonly kind: 'sheet'; readonly sheet: SheetKey; readonly ref: null; readonly dropdown: boolean }
   /** `local` is the place of the sheet that a name of one sheet belongs to. */
   | { readonly kind: 'name'; readonly name: string; readonly local: SheetKey | null }
-  | { readonly kind: 'chart' | 'table'; readonly part: string };
+  /** `at` is its place among the formulas of the part. */
+  | { readonly kind: 'chart' | 'table'; readonly part: string; readonly at: number };
 
 export type BookFormula = { readonly where: FormulaPlace; readonly text: string; readonly parsed: FormulaScan };
 
@@ -113,21 +114,23 @@ export type ShiftContext = {
   readonly formulas: readonly BookFormula[];
   /** Where a formula stands, in words. */
   readonly whereOf: (formula: BookFormula) => string;
+  /** A run of sheets by their names now; as formulas write it where none was renamed. */
+  readonly runSaid?: (run: SheetSpan) => string;
   /** Whether anything works with a name; all do where this is not known. */
   readonly isNameRead?: (name: string) => boolean;
   /** Panes were set here in place of the file's, which no longer show. */
   readonly panesSet?: boolean;
-  /** The same of the sheet's own filter: what stands in its place answers for itself. */
+  /** The sheet's own filter was set here: what stands in its place answers for itself. */
   readonly filterSet?: boolean;
   /** The cells of notes that were taken away here: the file still has them, and they may go with their lines. */
   readonly notesGone?: ReadonlySet<string>;
   /** The numbers of the file's things on the sheet that were taken away or put elsewhere here. */
   readonly thingsAside?: ReadonlySet<number>;
-  /** The same of its saved cases. */
+  /** Its saved cases were set here: what stands in their place answers for itself. */
   readonly casesSet?: boolean;
   /** The parts of charts that were taken away here. */
   readonly chartsGone?: ReadonlySet<string>;
-  /** The same of shapes, each its drawing's part, a colon and its number. */
+  /** The shapes that were taken away here, each as its drawing's part, a colon and its number. */
   readonly shapesGone?: ReadonlySet<string>;
   /** Whether a cell of the file was emptied here. */
   readonly isEmptied?: (cell: CellPlace) => boolean;
@@ -293,7 +296,7 @@ function chooserProblem({ formulas, whereOf, isNameRead }: ShiftContext): string
   );
 }
 
-function runProblem({ book, sheet, formulas, whereOf }: ShiftContext, S: string): string | null {
+function runProblem({ book, sheet, formulas, whereOf, runSaid }: ShiftContext, S: string): string | null {
   const { orig } = sheet;
   if (orig === null) return null;
   const indexOf = (name: string): number => book.sheets.findIndex(one => sameName(one.name, name));
@@ -305,7 +308,7 @@ function runProblem({ book, sheet, formulas, whereOf }: ShiftContext, S: string)
       const from = indexOf(span.from);
       const to = indexOf(span.to);
       if (from < 0 || to < 0 || orig < Math.min(from, to) || orig > Math.max(from, to)) continue;
-      return runInWay(whereOf(formula), span, S);
+      return runInWay(whereOf(formula), runSaid?.(span) ?? `${span.from}:${span.to}`, S);
     }
   }
   return null;
@@ -343,7 +346,7 @@ const thingsOf = ({ pkg }: ShiftBook, { drawing }: SheetParts): readonly Anchore
 
 const thingsHold: Step = ({ things, change, S, thingsAside }) => {
   const stopped = things()?.find(
-    thing => isInWay(heldBy(thing, change.axis), change) && !thingsAside?.has(thing.named().id ?? 0),
+    thing => isInWay(thingLines(thing, change.axis), change) && !thingsAside?.has(thing.named().id ?? 0),
   );
   return stopped === undefined ? null : thingInWay(S, stopped.named().name, change);
 };
@@ -528,7 +531,6 @@ const ruleSentence = ({ what, sqref }: { readonly what: string; readonly sqref: 
   ruleParts(what, `${sheet}!${sqref.trim().split(/\s+/)[0]}`);
 
 const chartsHold: Step = ({ book, sheet, formulas, change, S, chartsGone }) => {
-  if (sheet.orig === null) return null;
   const typeOf = contentTypesOf(book.pkg);
   for (const name of book.pkg.names()) {
     if (typeOf(name) === CHARTEX_TYPE) {

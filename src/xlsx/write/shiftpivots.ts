@@ -61,7 +61,7 @@ function attrSplice(text: string, tag: TagRecord, name: string, value: string): 
   return span === null ? [] : [{ at: span[0], end: span[1], insert: valueAt(text, span[0], value) }];
 }
 
-/** The same with renamed sheets' names. */
+/** The source with renamed sheets' names. */
 export const renamedSource = (text: string, map: RenameMap): string =>
   splice(
     text,

@@ -59,14 +59,14 @@ export function movedSqref(
 // ---- Rules and dropdowns ----
 
 /** A piece of text in a part; `quoted` for an attribute's value. */
-type Held = { readonly from: number; readonly to: number; readonly text: string; readonly quoted: boolean };
+type Piece = { readonly from: number; readonly to: number; readonly text: string; readonly quoted: boolean };
 
 type AnchoredItem = {
   readonly what: 'rule' | 'dropdown';
   readonly tag: TagRecord;
   readonly end: number;
-  readonly sqref: Held;
-  readonly formulas: readonly Held[];
+  readonly sqref: Piece;
+  readonly formulas: readonly Piece[];
 };
 
 const ITEMS: ReadonlySet<string> = new Set(['conditionalFormatting', 'dataValidation']);
@@ -81,7 +81,7 @@ export function anchoredItem(text: string, tag: TagRecord): AnchoredItem | null 
   if (plain) return { what, tag, sqref: own, ...plain };
   const end = endOf(text, tag);
   if (own !== null) {
-    const formulas = elementsHeld(text, OWN_FORMULAS, tag.end, end);
+    const formulas = elementsIn(text, OWN_FORMULAS, tag.end, end);
     // A colour scale or icon set may take its limits from cells, written as an attribute.
     const limits = findTags(text, 'cfvo', tag.end, end).flatMap(limit => {
       const value = attributeOf(text, limit, 'val');
@@ -93,15 +93,15 @@ export function anchoredItem(text: string, tag: TagRecord): AnchoredItem | null 
   const close = list && closeOf(text, list);
   if (!list || !close) return null;
   const sqref = { from: list.end, to: close.at, text: decodeText(text.slice(list.end, close.at)), quoted: false };
-  return { what, tag, end, sqref, formulas: elementsHeld(text, EXTENSION_FORMULAS, tag.end, end) };
+  return { what, tag, end, sqref, formulas: elementsIn(text, EXTENSION_FORMULAS, tag.end, end) };
 }
 
 /**
- * The same of one that holds nothing but rules and their formulas, which is nearly every one: there may be tens of
+ * The end and formulas of an item that holds nothing else than rules, which is nearly every one: there may be tens of
  * thousands. Null for any other.
  */
 function plainItem(text: string, tag: TagRecord): Pick<AnchoredItem, 'end' | 'formulas'> | null {
-  const formulas: Held[] = [];
+  const formulas: Piece[] = [];
   if (tag.empty) return { end: tag.end, formulas };
   for (let at = tag.end; ; ) {
     const past = text.indexOf('>', at) + 1;
@@ -122,7 +122,7 @@ function plainItem(text: string, tag: TagRecord): Pick<AnchoredItem, 'end' | 'fo
 
 const LT = 0x3c;
 
-const elementsHeld = (text: string, locals: ReadonlySet<string>, from: number, to: number): Held[] =>
+const elementsIn = (text: string, locals: ReadonlySet<string>, from: number, to: number): Piece[] =>
   Array.from(formulaElements(text, locals, from, to), element => ({
     from: element.from,
     to: element.to,
@@ -130,7 +130,7 @@ const elementsHeld = (text: string, locals: ReadonlySet<string>, from: number, t
     quoted: false,
   }));
 
-function attributeOf(text: string, tag: TagRecord, name: string): Held | null {
+function attributeOf(text: string, tag: TagRecord, name: string): Piece | null {
   const value = tag.attrs.get(name);
   if (value === undefined) return null;
   const from = text.indexOf(`${name}="`, tag.start) + name.length + 2;
@@ -156,7 +156,7 @@ export function anchoredSplices(
   const sqref = movedSqref(item.sqref.text, change, growArea);
   if (left.length === 0 || sqref === null) return null;
   const splices: Splice[] = [];
-  const put = (held: Held, now: string): void => {
+  const put = (held: Piece, now: string): void => {
     if (now !== held.text) splices.push(spliceOf(text, held, now));
   };
   put(item.sqref, sqref);
@@ -208,7 +208,7 @@ export function withFormulas(text: string, now: (formula: string) => string): st
   return applySplices(text, splices, 'rule');
 }
 
-const spliceOf = (text: string, { from, to, quoted }: Held, now: string): Splice => ({
+const spliceOf = (text: string, { from, to, quoted }: Piece, now: string): Splice => ({
   at: from,
   end: to,
   insert: quoted ? valueAt(text, from, now) : encodeFormula(now),
@@ -240,7 +240,7 @@ export function anchoredProblem(
     const areas = areasOf(sqref.text);
     if (areas.length === 0) continue;
     const reader = readerOf(what, areas);
-    const holds = ({ text: formula }: Held): boolean => anchoredHolds(formula, reader, areas, change, onSheet, here);
+    const holds = ({ text: formula }: Piece): boolean => anchoredHolds(formula, reader, areas, change, onSheet, here);
     if (formulas.every(holds)) continue;
     if (what === 'rule') return { what, sqref: sqref.text };
     dropdown = { what, sqref: sqref.text };

@@ -12,9 +12,9 @@ import { encodeFormula } from './splice.ts';
 import type { FormulaRewrite, LineChange } from './types.ts';
 
 /** The text of an element right inside another. */
-type Held = { readonly text: string; readonly from: number; readonly to: number };
+type Inner = { readonly text: string; readonly from: number; readonly to: number };
 
-function heldIn(text: string, tag: TagRecord, local: string): Held | null {
+function innerText(text: string, tag: TagRecord, local: string): Inner | null {
   const end = closeOf(text, tag)?.at ?? tag.end;
   // A group's own cells stand before its sparklines, which have theirs.
   const before = findTag(text, 'sparklines', tag.end, end)?.start ?? end;
@@ -24,12 +24,12 @@ function heldIn(text: string, tag: TagRecord, local: string): Held | null {
   return { text: decodeFormula(raw), from: found.end, to: found.end + raw.length };
 }
 
-const spliceOf = ({ text, from, to }: Held, now: string): readonly Splice[] =>
+const spliceOf = ({ text, from, to }: Inner, now: string): readonly Splice[] =>
   now === text ? [] : [{ at: from, end: to, insert: encodeFormula(now) }];
 
 /** What a sparkline, or a group's dates, are drawn from. */
 export function drawnSplices(text: string, tag: TagRecord, change: LineChange, onSheet: OnSheet): readonly Splice[] {
-  const drawn = heldIn(text, tag, 'f');
+  const drawn = innerText(text, tag, 'f');
   return drawn === null ? [] : spliceOf(drawn, shiftFormula(drawn.text, change, onSheet).text);
 }
 
@@ -40,7 +40,7 @@ export function sparklineSplices(
   change: LineChange,
   onSheet: OnSheet,
 ): readonly Splice[] | null {
-  const cell = heldIn(text, tag, 'sqref');
+  const cell = innerText(text, tag, 'sqref');
   const now = cell && movedSqref(cell.text, change);
   if (cell && now === null) return null;
   return [...(cell ? spliceOf(cell, now!) : []), ...drawnSplices(text, tag, change, onSheet)];
@@ -59,14 +59,14 @@ export function emptiedSparkline(
 ): string | null {
   if (!text.includes('sparklineGroup', from)) return null;
   const loses = (tag: TagRecord): boolean => {
-    const drawn = heldIn(text, tag, 'f');
+    const drawn = innerText(text, tag, 'f');
     const now: FormulaRewrite | null = drawn && shiftFormula(drawn.text, change, onSheet);
     return now !== null && (now.lost || now.bad);
   };
   for (const group of findTags(text, 'sparklineGroup', from)) {
     const end = closeOf(text, group)?.at ?? group.end;
     const left = findTags(text, 'sparkline', group.end, end).flatMap(tag => {
-      const cell = heldIn(text, tag, 'sqref')?.text ?? '';
+      const cell = innerText(text, tag, 'sqref')?.text ?? '';
       return here && movedSqref(cell, change) === null ? [] : [{ tag, cell }];
     });
     const emptied = left.length > 0 && loses(group) ? left[0] : left.find(({ tag }) => loses(tag));

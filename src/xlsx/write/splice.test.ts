@@ -4,10 +4,10 @@ import { areaText } from '../read/areas.ts';
 import { familyOf } from './fontfamilies.ts';
 import {
   applySplices,
+  attrsCarried,
   attrValueSpan,
   escapeAttr,
   escapeText,
-  keptAttrs,
   numberText,
   plainRow,
   preserves,
@@ -105,7 +105,7 @@ test('what a rewritten cell and an emptied row keep', () => {
     ['ph', '1'],
     ['x:note', 'a\nb'],
   ]);
-  assert.deepEqual(keptAttrs({ attrs }), [
+  assert.deepEqual(attrsCarried({ attrs }), [
     ['ph', '1'],
     ['x:note', 'a\nb'],
   ]);

@@ -17,7 +17,7 @@ export function applySplices(text: string, splices: readonly Splice[], what: str
   return spliced(text, splices, `edit: two ${what} splices overlap — refusing to write`);
 }
 
-/** The same with the whole sentence thrown when two splices overlap. */
+/** Replaces the spans of `splices`. `overlap` is the whole sentence thrown when two overlap. */
 export function spliced(text: string, splices: readonly Splice[], overlap: string): string {
   if (splices.length === 0) return text;
   const pieces: string[] = [];
@@ -153,7 +153,7 @@ export function opened(tag: string): string {
 /** Any text as the content of an element, which `unescapeX` reads back as it was. */
 export const escapeText = (s: string): string => marked(speltContent(s));
 
-/** The same as the value of an attribute. In a list of attributes it stands as `speltAttr` has it. */
+/** Any text as the value of an attribute. In a list of attributes it stands as `speltAttr` has it. */
 export const escapeAttr = (s: string): string => attrValue(speltAttr(s));
 
 /**
@@ -199,7 +199,7 @@ export function valueTag(v: string, name = 'v'): string {
 const OWN_TO_A_VALUE = new Set(['r', 's', 't', 'cm', 'vm']);
 
 /** What a rewritten cell carries over from the cell it replaces: all that does not describe the old value. */
-export function keptAttrs(cell: { readonly attrs: ReadonlyMap<string, string> } | null | undefined): Attribute[] {
+export function attrsCarried(cell: { readonly attrs: ReadonlyMap<string, string> } | null | undefined): Attribute[] {
   return cell ? [...cell.attrs].filter(([name]) => !OWN_TO_A_VALUE.has(name)) : [];
 }
 

@@ -71,7 +71,7 @@ export function renameTables(text: string, names: TableNames, { called = false }
   return kept === 0 ? text : now + text.slice(kept);
 }
 
-/** The same for all formulas that a part's elements hold. */
+/** Renames tables in all formulas that a part's elements hold. */
 export function renameTablesIn(text: string, locals: ReadonlySet<string>, names: TableNames): string {
   if (names.size === 0) return text;
   const splices: Splice[] = [];

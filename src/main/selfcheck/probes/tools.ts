@@ -59,7 +59,7 @@ type ToolHands = Hands & {
   readonly fill: (values: Readonly<Record<string, string>>, enter?: boolean) => Promise<void>;
   /** Waits until the newest change says that and the cells show these texts. */
   readonly done: (words: string, ...texts: readonly string[]) => Promise<readonly [ok: boolean, detail: string]>;
-  /** The same said of the cells by their references. */
+  /** Waits until the cells show these texts, by their references. */
   readonly shows: (texts: DrawnTexts) => Promise<readonly [ok: boolean, detail: string]>;
   readonly shot: (name: string) => Promise<void>;
 };

@@ -50,7 +50,7 @@ export async function chartsLive(kit: FamilyKit): Promise<void> {
   async function cropped(chart: string, name: string): Promise<void> {
     const label = JSON.stringify(chart);
     const rows = await js<readonly [number, number] | null>(`(() => {
-      const held = __calvora.sheetView.held.find(({ name }) => name === ${label});
+      const held = __calvora.sheetView.things.find(({ name }) => name === ${label});
       return held?.to ? [held.from.row + 1, held.to.row + 1] : null;
     })()`);
     if (rows === null) return;

@@ -36,6 +36,7 @@ import { keyAt, positionOf } from '../addresses.ts';
 import { asUsed } from '../copies.ts';
 import { railOf, refused } from '../steps.ts';
 import type { Refusal, SessionState, SheetKey } from '../types.ts';
+import { withBesideButtons } from './besidebuttons.ts';
 import {
   dataFrom,
   guessHeadings,
@@ -126,10 +127,25 @@ const withoutTotals = (session: SessionState, index: number, { area, table }: Li
   table,
 });
 
-/** The same with the totals over and under it, for the tool that puts totals in and takes them away. */
+/** The list under sift buttons with the columns written beside these since, where a cell stands in it. */
+function besideRound(session: SessionState, index: number, { row, col }: CellPlace): ListBlock | null {
+  const sifted = siftedList(session, index);
+  if (sifted === null || row < sifted.top || row > sifted.bottom) return null;
+  const { area } = withBesideButtons(session, index, sifted);
+  return holds(area, row, col) ? { area, table: null } : null;
+}
+
+/** The list that a tool reads every column of. */
+export function wholeBlock(session: SessionState, index: number, chosen: Area): ListBlock {
+  const list = isOneCell(chosen) ? besideRound(session, index, { row: chosen.top, col: chosen.left }) : null;
+  return list ? withoutTotals(session, index, list) : listBlock(session, index, chosen);
+}
+
+/** The list round a cell with the totals over and under it, for the tool that puts totals in and takes them away. */
 export function totalledBlock(session: SessionState, index: number, chosen: Area): ListBlock {
   if (!isOneCell(chosen)) return { area: usedBlock(session, keyAt(session, index)!, chosen), table: null };
-  const { area, table } = listRound(session, index, { row: chosen.top, col: chosen.left });
+  const cell = { row: chosen.top, col: chosen.left };
+  const { area, table } = besideRound(session, index, cell) ?? listRound(session, index, cell);
   return { area: table ? area : { ...area, top: underTitle(session, index, area) }, table };
 }
 
@@ -180,11 +196,11 @@ function listsUnder(session: SessionState, index: number, block: Area): readonly
 }
 
 /**
- * The same for a tool that reads cells and writes beside them: whole columns stand for the rows of the one list in them, which
+ * The block for a tool that reads cells and writes beside them: whole columns stand for the rows of the one list in them, which
  * may begin far down and end far above whatever else the sheet holds.
  */
 export function readBlock(session: SessionState, index: number, chosen: Area): ListBlock {
-  const block = listBlock(session, index, chosen);
+  const block = wholeBlock(session, index, chosen);
   if (wholeKind(chosen) !== 'cols' || block.table) return block;
   const [list, other] = listsUnder(session, index, block.area);
   if (!list || other) return block;
@@ -220,19 +236,12 @@ function apartFrom(session: SessionState, index: number, list: Area, whole: Area
   return filled.length > formulas.length && !tellOfList(formulas, whole, sheet) ? area : null;
 }
 
-/** Whether remarks stand right of a list under sift buttons: one column of what was typed there, without a heading. */
-function hasRemarks({ prep }: SessionState, index: number, { top, bottom, right }: Area): boolean {
-  const beside = { top, bottom, left: right + 1, right: right + 1 };
-  const first = right < MAX_COL ? firstFilledIn(prep, index, beside) : null;
-  if (first === null || first.row === top || formulasOf(prep, index, beside).length > 0) return false;
-  return regionOf(prep, index, beside, { ...beside, right: MAX_COL }).right === right + 1;
-}
-
 /** A list with all that stands so at its left and right. */
 function withApart(session: SessionState, index: number, { area, table }: ListBlock): ListBlock {
   if (table) return { area, table };
   if (hasButtons(session, index, area)) {
-    return { area: hasRemarks(session, index, area) ? { ...area, right: area.right + 1 } : area, table };
+    const beside = withBesideButtons(session, index, area);
+    return { area: beside.wouldPart ? beside.area : area, table };
   }
   let whole = area;
   for (const [side, away] of [
@@ -255,7 +264,7 @@ function lessHeads(session: SessionState, index: number, area: Area, list: Area,
 }
 
 /**
- * The same for a tool that moves rows. Cells chosen in a table stand for the table; those that are part of another list would
+ * The block for a tool that moves rows. Cells chosen in a table stand for the table; those that are part of another list would
  * leave what belongs to them behind, so the person is asked.
  */
 export function rowsBlock(
@@ -268,8 +277,10 @@ export function rowsBlock(
   const block = listBlock(session, index, chosen);
   if (block.table) return as(block);
   if (isOneCell(chosen)) {
-    const round = listRound(session, index, { row: chosen.top, col: chosen.left });
-    const wide = withApart(session, index, round);
+    const cell = { row: chosen.top, col: chosen.left };
+    const round = listRound(session, index, cell);
+    const beside = hasButtons(session, index, round.area) ? null : besideRound(session, index, cell);
+    const wide = beside ?? withApart(session, index, round);
     if (alone || covers(round.area, wide.area)) return as(block);
     if (alone === false) return as(withoutTotals(session, index, wide));
     const why = `${areaText(round.area)} may be part of the list ${areaText(wide.area)}. Changed alone, these cells would no longer stand beside what belongs to them.`;
@@ -278,7 +289,9 @@ export function rowsBlock(
   const { area } = block;
   const isColumns = wholeKind(chosen) === 'cols';
   const lists = listsUnder(session, index, area);
-  const parted = lists.find(list => list.table === null && isPart(session, index, area, list.area));
+  const reach = (list: ListBlock): Area =>
+    hasButtons(session, index, list.area) ? withApart(session, index, list).area : list.area;
+  const parted = lists.find(list => list.table === null && isPart(session, index, area, reach(list)));
   const [list] = lists;
   if (!list) return as(block);
   if (lists.length > 1) {
@@ -321,7 +334,7 @@ export function hasHeadings(session: SessionState, index: number, { area, table,
   return hasButtons(session, index, area) || guessHeadings(session, index, area);
 }
 
-/** The same for a tool that adds up what stands under the headings: a row with an amount, however it looks, is counted. */
+/** As `hasHeadings`, for a tool that adds up what stands under them: a row with an amount, however it looks, is counted. */
 export const hasHeadsOverAmounts = (session: SessionState, index: number, block: ListBlock): boolean =>
   hasHeadings(session, index, block) && !beginsWithAmount(session, index, block);
 
@@ -345,7 +358,7 @@ function blockInfo(session: SessionState, key: SheetKey, chosen: Area): BlockInf
   return infoOf(session, index, listBlock(session, index, chosen));
 }
 
-/** The same for the windows of tools that move rows. */
+/** What the window of a tool that moves rows is told. */
 function rowsInfo(
   session: SessionState,
   key: SheetKey,

@@ -24,7 +24,7 @@ function setDetails(session: SessionState, changes: unknown): SessionAnswer {
   const asked = typeof changes === 'object' && changes !== null ? Object.entries(changes) : [];
   if (asked.length === 0) return refused('Nothing about the workbook was changed.');
   const rail = railOf(session);
-  const before = rail.keep();
+  const before = rail.copy();
   for (const [field, value] of asked) {
     const answer = rail.setDetail(field, String(value ?? ''));
     if (answer.ok) continue;

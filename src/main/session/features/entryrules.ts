@@ -118,7 +118,7 @@ function boundOf(session: SessionState, { reads, ask }: Typed, typed: string, wh
   if (text.startsWith('=')) return { formula: reads(text), number: null };
   ask(text, false);
   const read = readTyped(session, text);
-  const number = read.refused === undefined && read.kind === 'n' ? read.v : figureTyped(text);
+  const number = read.why === undefined && read.kind === 'n' ? read.v : figureTyped(text);
   if (Number.isNaN(number)) {
     const kinds = type === 'date' || type === 'time' ? `a number, a ${type},` : 'a number';
     throw new Wrong(`The ${what} is not ${kinds} or a formula.`);

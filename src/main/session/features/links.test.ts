@@ -86,7 +86,7 @@ test('a link is put on, changed in its place, and taken away with its look', t =
   assert.equal(said(session.link(0, blockNamed('A1'), wanted({ place: '=totals', words: 'Site' }))), 'done');
   assert.deepEqual(links(session), ['A1 |totals||Site', PLACE, 'B5 https://x.y/|p|a\u0001b|']);
   assert.equal(shown(session, 'B5'), 'Go');
-  assert.equal(session.rail?.lookOf(0, 5, 2).cellStyle, 'Hyperlink');
+  assert.equal(session.rail?.needOf(0, 5, 2).cellStyle, 'Hyperlink');
   assert.deepEqual(
     session.changes().map(({ what }) => what),
     ['Link to totals', 'Link to https://x.y/#p'],
@@ -109,12 +109,12 @@ test('all links of the chosen cells are taken away as one change, and no look bu
     assert.equal(said(session.link(0, blockNamed(`B${row}`), wanted({ place: 'Totals', words: 'Go' }))), 'done');
   }
   session.format(0, blockNamed('A5:A204'), 'bold', true);
-  const look = session.rail?.lookOf(0, 9, 1);
+  const look = session.rail?.needOf(0, 9, 1);
   const before = session.changes().length;
   assert.equal(said(session.unlink(0, blockNamed('B2:B300'))), 'done');
   assert.deepEqual([links(session), session.changes().length], [[SITE], before + 1]);
   assert.equal(session.changes()[0]?.what, '201 links taken away from A2:B204');
-  assert.deepEqual([session.rail?.lookOf(0, 9, 1), session.rail?.lookOf(0, 9, 2).cellStyle], [look, null]);
+  assert.deepEqual([session.rail?.needOf(0, 9, 1), session.rail?.needOf(0, 9, 2).cellStyle], [look, null]);
   session.undo(session.changes()[0]!.id);
   assert.equal(links(session).length, 202);
 });
@@ -133,7 +133,7 @@ test('a link goes on cells that hold formulas, which stay', t => {
   );
   assert.equal(said(session.type(0, cellNamed('B2'), '5')), 'done');
   assert.equal(shown(session, 'C2'), '10');
-  assert.equal(session.rail?.lookOf(0, 1, 3).cellStyle, 'Hyperlink');
+  assert.equal(session.rail?.needOf(0, 1, 3).cellStyle, 'Hyperlink');
   keptAndBack(session);
 });
 

@@ -13,7 +13,7 @@ import { areaText, blockAround, isOneCell } from '../../../xlsx/read/areas.ts';
 import type { Area, CellPlace } from '../../../xlsx/read/types.ts';
 import { linkOf } from '../../../xlsx/tools/links.ts';
 import { heightOf, widthOf } from '../copies.ts';
-import { done, type Refused, railOf, readOnlyNo, refused } from '../steps.ts';
+import { done, railOf, readOnlyNo, refused } from '../steps.ts';
 import type { Refusal, SessionAnswer, SessionState, SheetKey } from '../types.ts';
 
 type Linked = LinkNow & { readonly area: Area };
@@ -103,7 +103,7 @@ function firstHolds(
   key: SheetKey,
   { top, left }: Area,
   words: string,
-): { readonly ok: true; readonly cell: 'text' | 'empty' | 'number' } | Refused {
+): { readonly ok: true; readonly cell: 'text' | 'empty' | 'number' } | Refusal {
   const held = rail.contentAt(key, top, left);
   if (held.why !== undefined) return refused(`${held.holds}. A link on it is not built yet.`);
   const cell = areaText({ top, bottom: top, left, right: left });
@@ -148,12 +148,12 @@ function link(
   // Cells that look alike are handed one record.
   const looks = new Map<string, StyleNeed>();
   const linked = (row: number, col: number): PasteItem => {
-    const { font: _, ...look } = rail.lookOf(key, row, col);
+    const { font: _, ...look } = rail.needOf(key, row, col);
     const need: StyleNeed = { ...look, cellStyle: 'Hyperlink' };
     const known = looks.get(keyOfNeed(need)) ?? need;
     looks.set(keyOfNeed(need), known);
     const isFirst = row === area.top && col === area.left && made.words !== null;
-    return isFirst ? { look: known, value: { kind: 's', v: made.words as string } } : { look: known };
+    return isFirst ? { need: known, value: { kind: 's', v: made.words as string } } : { need: known };
   };
   const cells = Array.from({ length: heightOf(area) }, (_, down) =>
     Array.from({ length: widthOf(area) }, (__, across) => linked(area.top + down, area.left + across)),
@@ -187,7 +187,7 @@ function unlink(session: SessionState, key: SheetKey, chosen: Area): SessionAnsw
   );
   for (const area of links) {
     for (let row = area.top; row <= area.bottom; row++) {
-      cells[row - top]!.fill({ look: PLAIN }, area.left - left, area.right - left + 1);
+      cells[row - top]!.fill({ need: PLAIN }, area.left - left, area.right - left + 1);
     }
   }
   const from = areaText({ top, left, bottom, right });
@@ -201,7 +201,7 @@ function unlink(session: SessionState, key: SheetKey, chosen: Area): SessionAnsw
 export type Emptied = Pick<Cleared, 'ok' | 'changed'> & { readonly unlinked: boolean };
 
 /** Empties a block; the links it meets go whole, and their looks stay. */
-export function emptied(rail: Rail, key: SheetKey, area: Area): Emptied | Refused {
+export function emptied(rail: Rail, key: SheetKey, area: Area): Emptied | Refusal {
   const links = rail.linksNow(key).flatMap(one => (one.area && meets(one.area, area) ? one.area : []));
   const problem = links.length > 0 ? rail.linksProblem(key) : null;
   if (problem) return refused(problem);

@@ -6,7 +6,7 @@ import type { LocksView } from '../../../bridge/types.ts';
 import type { SheetLockChange } from '../../../xlsx/rail/features/locks.ts';
 import type { Rail } from '../../../xlsx/rail/index.ts';
 import type { BookLock, LockHash, SheetLock } from '../../../xlsx/tools/types.ts';
-import { ended, type Refused, railOf, readOnlyNo } from '../steps.ts';
+import { ended, railOf, readOnlyNo } from '../steps.ts';
 import type { Refusal, SessionAnswer, SessionState, SheetKey } from '../types.ts';
 
 const hasPassword = ({ hash, legacy }: Pick<SheetLock, 'hash' | 'legacy'>): boolean => hash !== null || legacy;
@@ -38,7 +38,7 @@ function locksOf(session: SessionState, key: SheetKey): LocksView | Refusal {
 }
 
 export function lockMembers(session: SessionState) {
-  const changed = (change: (rail: Rail) => { readonly ok: true } | Refused): SessionAnswer =>
+  const changed = (change: (rail: Rail) => { readonly ok: true } | Refusal): SessionAnswer =>
     ended(session, change(railOf(session)), { relayout: true });
 
   return {

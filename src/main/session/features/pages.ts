@@ -22,9 +22,9 @@ import type { Refusal, SessionState, SheetKey } from '../types.ts';
 import { paperAt } from './paper.ts';
 import { olderSummaries } from './summaries.ts';
 
-type Laid = LaidPages & { readonly now: PaperNow; readonly index: number };
+type PagesNow = LaidPages & { readonly now: PaperNow; readonly index: number };
 
-function laidOut(session: SessionState, key: SheetKey): Laid | Refusal {
+function pagesNow(session: SessionState, key: SheetKey): PagesNow | Refusal {
   const index = positionOf(session, key);
   const at = paperAt(session, key);
   if (!at.ok) return at;
@@ -59,7 +59,7 @@ function startsOf({ breaks, paper }: PaperNow, axis: 'rows' | 'cols'): readonly 
 }
 
 function pagesOf(session: SessionState, key: SheetKey): PagesAnswer {
-  const laid = laidOut(session, key);
+  const laid = pagesNow(session, key);
   if (!laid.ok) return laid;
   const { plan, sheet } = laid;
   const { scale, paper, pages } = plan;
@@ -114,7 +114,7 @@ function printJob(
   key: SheetKey,
   { now: moment = new Date() }: { readonly now?: Date } = {},
 ): PrintJob | Refusal {
-  const laid = laidOut(session, key);
+  const laid = pagesNow(session, key);
   if (!laid.ok) return laid;
   const { plan, sheet, now, index } = laid;
   const view = sheetView(session.prep, index, session.options.dpr ?? 1);
@@ -195,7 +195,7 @@ function printJob(
     view: {
       links: view.links,
       notes: view.notes,
-      held: setting.draft ? [] : everyThing(session.prep, index),
+      things: setting.draft ? [] : everyThing(session.prep, index),
       minorFont: view.minorFont,
     },
     blackAndWhite: setting.blackAndWhite,

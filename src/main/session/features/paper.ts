@@ -184,7 +184,7 @@ function setPaper(session: SessionState, key: SheetKey, changes: unknown): Sessi
   const asked = ASKED.filter(aspect => Object.hasOwn(sent, aspect));
   if (asked.length === 0) return refused('Nothing about the paper was changed.');
   const rail = railOf(session);
-  const before = rail.keep();
+  const before = rail.copy();
   for (const aspect of asked) {
     const wanted = WANTED[aspect](sent[aspect], rail.paperNow(at.part));
     const answer = wanted.ok ? rail.paperChange(key, aspect, wanted.value) : wanted;

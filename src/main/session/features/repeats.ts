@@ -7,7 +7,7 @@ import { PLAIN } from '../../../xlsx/rail/looks/looks.ts';
 import type { EntryValue } from '../../../xlsx/rail/types/entries.ts';
 import { areaText, covers, meets } from '../../../xlsx/read/areas.ts';
 import type { Area } from '../../../xlsx/read/types.ts';
-import { keptRows } from '../../../xlsx/tools/repeats.ts';
+import { rowsStaying } from '../../../xlsx/tools/repeats.ts';
 import { translateFormula } from '../../../xlsx/write/refshift.ts';
 import { blockCells } from '../../sheets/index.ts';
 import { positionOf } from '../addresses.ts';
@@ -59,7 +59,7 @@ function removeRepeats(
   const rows = Array.from({ length: bottom - top + 1 }, (_, at) => columns.map(col => cells.get(`${top + at}:${col}`)));
   let kept: readonly number[];
   try {
-    kept = keptRows(rows);
+    kept = rowsStaying(rows);
   } catch (fault) {
     if (!(fault instanceof Unsupported)) throw fault;
     return refused(`This block cannot be compared here yet: it means ${fault.message}.`);
@@ -82,14 +82,14 @@ function removeRepeats(
     const line: (PasteItem | null)[] = [];
     for (let col = left; col <= right; col++) {
       if (from === at) line.push(null);
-      else if (from === undefined) line.push({ value: { kind: 'blank', v: null }, look: PLAIN });
+      else if (from === undefined) line.push({ value: { kind: 'blank', v: null }, need: PLAIN });
       else {
         const content = rail.contentAt(key, top + from, col);
         if (content.why !== undefined) return refused(content.why);
         const { value: was } = content;
         const value: EntryValue =
           was.kind === 'f' ? { ...was, text: translateFormula(was.text, at - from, 0).text } : was;
-        line.push({ value, look: rail.lookOf(key, top + from, col) });
+        line.push({ value, need: rail.needOf(key, top + from, col) });
       }
     }
     grid.push(line);

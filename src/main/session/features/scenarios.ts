@@ -17,7 +17,7 @@ import { editTextOf } from '../../sheets/index.ts';
 import { cellIn, positionOf } from '../addresses.ts';
 import { fromOutside } from '../calls.ts';
 import { authorOf } from '../notebox.ts';
-import { ended, type Refused, railOf, readOnlyNo, refused } from '../steps.ts';
+import { ended, railOf, readOnlyNo, refused } from '../steps.ts';
 import type { Refusal, SessionAnswer, SessionState, SheetKey } from '../types.ts';
 import { readTyped } from './sorts.ts';
 
@@ -96,12 +96,12 @@ function figureOf(
   session: SessionState,
   typed: string | undefined,
   ref: string,
-): { readonly ok: true; readonly val: string } | Refused {
+): { readonly ok: true; readonly val: string } | Refusal {
   const text = typed?.trim() ?? '';
   if (text === '') return refused(`Give a figure for ${ref}.`);
   const read = readTyped(session, text);
-  if (read.refused === undefined && read.kind === 'n') return { ok: true, val: String(read.v).replace('e', 'E') };
-  if (read.refused === undefined && read.kind === 's') return { ok: true, val: read.v };
+  if (read.why === undefined && read.kind === 'n') return { ok: true, val: String(read.v).replace('e', 'E') };
+  if (read.why === undefined && read.kind === 's') return { ok: true, val: read.v };
   return refused(`${text}, for ${ref}: a case keeps a number or words.`);
 }
 
@@ -245,7 +245,7 @@ function showCase(session: SessionState, key: SheetKey, name: string): SessionAn
 type Figure = CellPlace & { readonly value: CellValue };
 
 /** Puts a case's figures into their cells and marks it as the one shown: one change, whole or not at all. */
-function putIn(session: SessionState, key: SheetKey, name: string, figures: readonly Figure[]): { ok: true } | Refused {
+function putIn(session: SessionState, key: SheetKey, name: string, figures: readonly Figure[]): { ok: true } | Refusal {
   const rail = railOf(session);
   const words = `Case ${name} shown`;
   const [rows, cols] = [figures.map(({ row }) => row), figures.map(({ col }) => col)];

@@ -162,6 +162,10 @@ test("a file's sift keeps what nobody changed, and one that cannot be worked out
   assert.partialDeepStrictEqual(session.siftClear(0, cellNamed('A1')), { ok: true });
   assert.deepEqual([hiddenOf(session), session.changes()[0]?.what], [[], 'Sift cleared: every row showing']);
 
+  const idle = open('');
+  for (const range of ['A1', 'A1:A7']) assert.equal(why(idle.siftButtons(0, blockNamed(range))), null);
+  assert.equal(idle.changes()[0]?.what, 'Sift buttons put on', 'there was nothing to clear');
+
   const own = '<filterColumn colId="1" hiddenButton="1"/>';
   const kept = open(own);
   assert.partialDeepStrictEqual(kept.siftColumn(0, cellNamed('A1'), picked(['Spain'])), { ok: true, hidden: 5 });

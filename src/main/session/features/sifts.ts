@@ -218,7 +218,7 @@ function asKept(session: SessionState, index: number, area: Area, column: SiftCo
   if (column.kind !== 'custom') return column;
   const conditions = column.conditions.map(condition => {
     const typed = readTyped(session, condition.val);
-    const number = typed.refused === undefined && typed.kind === 'n' ? typed.v : null;
+    const number = typed.why === undefined && typed.kind === 'n' ? typed.v : null;
     return number === null ? condition : { ...condition, val: String(Number(number.toPrecision(15))) };
   });
   if (conditions.every(({ val }, at) => val === column.conditions[at]?.val)) return column;

@@ -584,10 +584,41 @@ test('the row that carries sift buttons is the heading, and what stands beside t
   const session = madeSession(t, { List: sheet });
   assert.partialDeepStrictEqual(session.blockInfo(0, blockNamed('A3')), { block: 'A1:B5', headings: true });
   assert.partialDeepStrictEqual(session.blockInfo(0, blockNamed('C3')), { block: 'C1:C4', headings: false });
-  assert.equal(why(session.quickSort(0, blockNamed('B3'), cellNamed('A3'), false)), null);
+  assert.equal(why(session.quickSort(0, blockNamed('B3'), cellNamed('A3'), false, { alone: true })), null);
   assert.equal(column(session, 'A'), 'Name,Aa,Al,Bo,Cy', 'a row written under the list since is part of it');
   assert.equal(column(session, 'C'), 'x,b,a,c,');
   assert.equal(session.siftsOn(0).length, 1);
+});
+
+test('a column added beside sift buttons is not left behind by its records without a question', t => {
+  const list = { A1: 'Name', A2: 'Cy', A3: 'Al', A4: 'Bo', B1: 'Owes', B2: 3, B3: 1, B4: 2, A5: 'Total' };
+  const cells: MadeSheet = { ...list, B5: ['=SUM(B2:B4)', 6] };
+  const cases: readonly (readonly [MadeSheet, boolean])[] = [
+    [{ C1: 'Chase', C3: 'called' }, true],
+    // Filled down where rows showed.
+    [{ C1: 'Chase', C2: ['=B2*2', 6], C4: ['=B4*2', 4] }, true],
+    [{ C1: 'Twice', C2: ['=B2*2', 6], C3: ['=B3*2', 2], C4: ['=B4*2', 4], D1: 'Chase', D2: 'called' }, true],
+    // Worked out anew in every row.
+    [{ C1: 'Twice', C2: ['=B2*2', 6], C3: ['=B3*2', 2], C4: ['=B4*2', 4] }, false],
+    [{ A3: '', B3: '', C1: 'Twice', C2: ['=B2*2', 6], C4: ['=B4*2', 4] }, false],
+    // Other lists: one with the same headings, one that goes on, and the totals of this one.
+    [{ C1: 'Name', C2: 'Cy' }, false],
+    [{ C1: 'Town', C2: 'Ayr', C3: 'Ely', C4: 'Rye', C5: 'Ware', C6: 'Wick', C7: 'York' }, false],
+    [{ C1: 'Of', C2: 'all', D1: 'Sum', D2: ['=SUM(B$2:B$4)', 6] }, false],
+  ];
+  for (const [beside, asks] of cases) {
+    const session = madeSession(t, { List: sheetXml({ ...cells, ...beside }, '<autoFilter ref="A1:B4"/>') });
+    for (const range of ['A3', 'A1:B4', ...(asks ? ['C3'] : [])]) {
+      const answer = session.quickSort(0, blockNamed(range), cellNamed('A3'), false);
+      assert.equal('ask' in answer && answer.ask, asks && 'alone', `${range} ${JSON.stringify(beside)}`);
+      if (!asks) continue;
+      assert.equal(why(session.quickSort(0, blockNamed(range), cellNamed('A3'), false, { alone: false })), null);
+      assert.equal(column(session, 'A'), 'Name,Al,Bo,Cy,Total');
+      const notes = column(session, 'C');
+      session.undo(session.changes()[0]!.id);
+      assert.notEqual(column(session, 'C'), notes, 'it went along');
+    }
+  }
 });
 
 test('it is asked whether remarks beside a list with sift buttons go with its rows', t => {
@@ -767,7 +798,7 @@ test('a list put in order goes with its rows, its sort with it, and both come ba
   assert.equal(why(sorted.undo(sorted.changes()[0]!.id)), null);
   assert.equal(column(sorted, 'A'), 'Name,Cy,Al,Bo,Al');
 
-  // The same of a sort that the file tells of, and of the column it went by.
+  // A sort that the file tells of goes with its rows too, and with the column it went by.
   const tail = '<sortState ref="A2:B5"><sortCondition ref="B2:B5"/></sortState>';
   for (const [axis, at, count] of [
     ['row', 2, 4],

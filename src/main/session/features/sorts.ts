@@ -40,7 +40,7 @@ function holdsTextNumbers(session: SessionState, index: number, area: Area, { ke
     for (const text of textsIn(session.prep, index, line)) {
       if (!/\d/.test(text)) continue;
       const typed = readTyped(session, text);
-      if (typed.refused === undefined && typed.kind === 'n') return true;
+      if (typed.why === undefined && typed.kind === 'n') return true;
     }
     return false;
   });

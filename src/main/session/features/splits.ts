@@ -146,10 +146,10 @@ function dateBeforeTime(session: SessionState, text: string): string | null {
   const [, time = '', date = ''] = found;
   const day = readTyped(session, date);
   const isDay =
-    day.refused === undefined && day.kind === 'n' && day.numFmtId !== null && day.numFmtId >= 14 && day.numFmtId <= 17;
+    day.why === undefined && day.kind === 'n' && day.numFmtId !== null && day.numFmtId >= 14 && day.numFmtId <= 17;
   const both = `${date} ${time}`;
   const read = isDay ? readTyped(session, both) : null;
-  return read && read.refused === undefined && read.kind === 'n' ? both : null;
+  return read && read.why === undefined && read.kind === 'n' ? both : null;
 }
 
 /** The serial of a date written in an order of its own, with a time on either side of it or none; null for another text. */
@@ -165,7 +165,7 @@ function momentIn(
   const v = day && serialOf(day.y, day.m, day.d, session.book.date1904);
   if (v === null || time === undefined) return v === null ? null : { v, timed: false };
   const read = readTyped(session, time);
-  return read.refused === undefined && read.kind === 'n' && read.v < 1 ? { v: v + read.v, timed: true } : null;
+  return read.why === undefined && read.kind === 'n' && read.v < 1 ? { v: v + read.v, timed: true } : null;
 }
 
 /** How the pieces are read that no column says more of. */
@@ -194,16 +194,16 @@ function generalItem(session: SessionState, text: string, reading: Reading): Pas
 function readAs(session: SessionState, { value, input = '' }: PasteItem): TypedContent | null {
   if (value?.kind === 'n') return { ...value, numFmtId: null, quotePrefix: null };
   const read = input.startsWith('=') ? null : readTyped(session, input);
-  return read && read.refused === undefined && (read.kind === 'n' || read.kind === 'b') ? read : null;
+  return read && read.why === undefined && (read.kind === 'n' || read.kind === 'b') ? read : null;
 }
 
 /** What a cell of the format Text would keep as words: the format goes where they are a figure. */
-function outOfText(session: SessionState, item: PasteItem, look: StyleNeed): PasteItem {
+function outOfText(session: SessionState, item: PasteItem, need: StyleNeed): PasteItem {
   const read = readAs(session, item);
   if (read === null) return item;
   const { numFmtId, quotePrefix: _, ...value } = read;
   const isSpelt = numFmtId !== null && !unspelledMoney(railOf(session).state, numFmtId);
-  return { value, look: { ...look, numFmtId: isSpelt ? numFmtId : NO_FORMAT } };
+  return { value, need: { ...need, numFmtId: isSpelt ? numFmtId : NO_FORMAT } };
 }
 
 function itemOf(
@@ -216,17 +216,17 @@ function itemOf(
   if (figure !== undefined) return { value: { kind: 'n', v: figure } };
   if (text === '') return { value: { kind: 'blank', v: null } };
   const rail = railOf(session);
-  const look = rail.lookOf(key, place.row, place.col);
-  if (as.kind === 'text') return { ...words(text), look: { ...look, numFmtId: TEXT_FORMAT } };
+  const need = rail.needOf(key, place.row, place.col);
+  if (as.kind === 'text') return { ...words(text), need: { ...need, numFmtId: TEXT_FORMAT } };
   const format = categoryOf(rail.numberFormatAt(key, place.row, place.col).code);
   const moment = as.kind === 'date' ? momentIn(session, text, as.order) : null;
   if (moment === null) {
     const item = generalItem(session, text, reading);
-    return format === 'text' ? outOfText(session, item, look) : item;
+    return format === 'text' ? outOfText(session, item, need) : item;
   }
   const { v, timed } = moment;
   const numFmtId = timed ? SHORT_MOMENT : SHORT_DATE;
-  return { value: { kind: 'n', v }, ...(format === 'date' ? {} : { look: { ...look, numFmtId } }) };
+  return { value: { kind: 'n', v }, ...(format === 'date' ? {} : { need: { ...need, numFmtId } }) };
 }
 
 // ---- Splitting --------------------------------------------------------------------------------------------------------------------
@@ -260,7 +260,7 @@ function splitText(session: SessionState, key: SheetKey, chosen: Area, options: 
   );
   // Texts that are figures need no separator to become some.
   const isCut = options.by === 'widths' || separatorsOf(options).size > 0;
-  if (!isCut && !grid.some(([item]) => item && (item.look || readAs(session, item)))) {
+  if (!isCut && !grid.some(([item]) => item && (item.need || readAs(session, item)))) {
     return refused('Choose what the text is split at.');
   }
   const answer = railOf(session).paste(key, to.row, to.col, grid, {

@@ -40,7 +40,9 @@ test('totals taken away leave nothing on the list of changes, and Redo brings th
   assert.partialDeepStrictEqual(session.listInfo(0, blockNamed('A4')), { block: 'A1:B8', totals: true });
   const before = [changes(session), written(session)];
   assert.deepEqual(before[0], ['Level 2 of the bundles shown', 'Totals for each group in column A']);
-  assert.equal(why(session.removeSubtotals(0, blockNamed('A1:B8'))), null);
+  assert.partialDeepStrictEqual(session.removeSubtotals(0, blockNamed('A1:B8')), {
+    noted: 'The totals are gone. Redo brings them back.',
+  });
   assert.deepEqual([changes(session), written(session)], [[], null]);
   assert.equal(why(session.redo()), null);
   assert.deepEqual([changes(session), written(session)], before);

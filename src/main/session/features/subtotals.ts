@@ -123,7 +123,7 @@ function subtotals(session: SessionState, key: SheetKey, chosen: Area, options: 
 
 /** Takes back the changes that put a list's totals in here; false, with everything as it stood, where others lie over them. */
 function takenBack(rail: Rail, key: SheetKey, list: Area): boolean {
-  const before = rail.keep();
+  const before = rail.copy();
   let [area, totals] = [list, rail.subtotalsHere(key, list)[0]];
   while (totals) {
     const { id, part } = totals;
@@ -151,7 +151,8 @@ function removeSubtotals(
   const taken = totals ? beforeUndo(session, totals) : null;
   if (taken && takenBack(rail, key, area)) {
     session.statesBeforeUndo.push(taken);
-    return done(session, { relayout: true }, { keepRedo: true });
+    const noted = 'The totals are gone. Redo brings them back.';
+    return done(session, { relayout: true, noted }, { keepRedo: true });
   }
   const answer = rail.removeSubtotals(key, area);
   return answer.ok ? done(session, { relayout: true, removed: answer.removed }) : refused(answer.why);

@@ -26,7 +26,7 @@ import { authorOf } from '../notebox.ts';
 import { done, railOf, refused } from '../steps.ts';
 import type { Made, Refusal, SessionAnswer, SessionState, SheetKey } from '../types.ts';
 import { doneWithLabels } from '../widening.ts';
-import { listBlock } from './blocks.ts';
+import { listBlock, wholeBlock } from './blocks.ts';
 
 // ---- The list ---------------------------------------------------------------------------------------------------------------
 
@@ -55,7 +55,7 @@ function listAt(session: SessionState, key: SheetKey, chosen: Area): List | Summ
   if (wholeKind(chosen)) {
     return refused('A summary table of whole rows or columns is not built yet: choose the list itself.');
   }
-  const { area } = isOneCell(chosen) ? listBlock(session, index, chosen) : { area: chosen };
+  const { area } = isOneCell(chosen) ? wholeBlock(session, index, chosen) : { area: chosen };
   if (isTooLarge(area)) return refused(TOO_LARGE);
   const ref = areaText(area);
   const { ticks } = railOf(session).state;

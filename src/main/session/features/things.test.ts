@@ -395,11 +395,11 @@ test('of very many things the places come first, and the rest of those asked for
     return view;
   };
 
-  const { held, drawing: was } = shown();
-  assert.equal(held.length, 1001);
+  const { things, drawing: was } = shown();
+  assert.equal(things.length, 1001);
   const corner = { col: 0, colOff: 0, row: 14, rowOff: 0 };
   const place = { from: corner, to: { ...corner, col: 1, row: 15 }, size: null };
-  assert.deepEqual(held[5], { kind: 'object', id: 6, name: null, hidden: false, brief: true, ...place });
+  assert.deepEqual(things[5], { kind: 'object', id: 6, name: null, hidden: false, brief: true, ...place });
   const [box, none, both] = thingsAt(session.prep, 0, [5, 5000, 0]);
   assert.deepEqual([box?.name, box?.shape?.prst, box?.brief, box?.from], ['Box 4', 'rect', undefined, corner]);
   assert.equal(none, null);
@@ -414,9 +414,9 @@ test('of very many things the places come first, and the rest of those asked for
   assert.equal(said(session.shiftLines(0, 'row', 3, 1, true)), 'done');
   const now = shown();
   assert.notEqual(now.drawing, was);
-  assert.equal(now.held[5]?.from?.row, 15);
+  assert.equal(now.things[5]?.from?.row, 15);
   const job = session.printJob(0);
-  assert.ok(job.ok && job.view.held.every(({ brief }) => !brief));
+  assert.ok(job.ok && job.view.things.every(({ brief }) => !brief));
 });
 
 test('the last thing goes also from a sheet that names its drawing among alternatives', context => {

@@ -42,7 +42,7 @@ const NO_PLACE = refused('That is not a place on the sheet.');
 /** A sheet's lines as the grid draws them now; null where it cannot be laid out. */
 export type DrawnLines = {
   readonly edges: Edges;
-  /** The same as though every row showed, as high as it then is. */
+  /** Its lines as though every row showed, as high as it then is. */
   readonly opened: Edges;
   readonly hides: (row: number) => boolean;
   /** A thing's own size from a corner on, with the rows that the screen draws higher than the file says. */
@@ -134,7 +134,7 @@ function atCell(
 
 type PictureFile = { readonly name?: string; readonly data?: string };
 
-/** Its bytes travel in the call, so that the journal brings it back when its file is gone. */
+/** A picture's bytes travel in the call, so that the journal brings it back when its file is gone. */
 const picture = (session: SessionState, key: SheetKey, cell: CellPlace, { name = '', data = '' }: PictureFile) =>
   atCell(session, key, cell, (from, lines) => {
     const { buffer, byteOffset, length } = Buffer.from(data, 'base64');
@@ -216,7 +216,7 @@ const thingPlace = (session: SessionState, key: SheetKey, id: number, { x, y, w,
   });
 
 /** The file's pictures that keep their size, where rows or columns are put in or taken out under them. */
-export const heldBySize = (session: SessionState, key: SheetKey, changes: readonly LineChange[]) =>
+export const sizedThings = (session: SessionState, key: SheetKey, changes: readonly LineChange[]) =>
   railOf(session).keptThings(key, changes, () => {
     const lines = linesNow(session, key);
     return lines && ((from, was) => lines.sized(from, placeOf(was, lines.edges).ext));

@@ -91,7 +91,7 @@ export function moveWithRows(
   return went;
 }
 
-/** The same for a block of cells cut or dragged elsewhere on its sheet. */
+/** Things that lie in a block go with it where it is cut or dragged elsewhere on its sheet. Whether any did. */
 export function moveWithCells(
   session: SessionState,
   key: SheetKey,

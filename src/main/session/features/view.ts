@@ -10,7 +10,7 @@ import type { ViewAspect, ViewNow } from '../../../xlsx/rail/features/view.ts';
 import { resolveColor } from '../../../xlsx/read/looks.ts';
 import { pin, pinSplit, single, split } from '../../../xlsx/read/panes.ts';
 import type { CellPlace, PaneSetting, TabColour } from '../../../xlsx/read/types.ts';
-import { cellRef, keptTint, MAX_COL, MAX_ROW } from '../../../xlsx/read/view.ts';
+import { cellRef, MAX_COL, MAX_ROW, storedTint } from '../../../xlsx/read/view.ts';
 import { COLOURS } from '../../formats.ts';
 import { positionOf } from '../addresses.ts';
 import { done, railOf, refused } from '../steps.ts';
@@ -34,7 +34,7 @@ const linesIn = (value: unknown): { readonly rows: number; readonly cols: number
   return { rows: numberOr(rows, 0), cols: numberOr(cols, 0) };
 };
 
-const heldIn = (value: unknown): { readonly rows: number; readonly cols: number } | null => {
+const countsIn = (value: unknown): { readonly rows: number; readonly cols: number } | null => {
   const { rows, cols } = recordOf(value);
   if (!Number.isInteger(rows) || !Number.isInteger(cols)) return null;
   return { rows: Math.max(0, rows as number), cols: Math.max(0, cols as number) };
@@ -69,7 +69,7 @@ function pinned(sent: Sent, now: ViewNow): Wanted {
   const active = cellIn(sent['active']);
   if (active === null) return refused('Choose a cell to pin above and to the left of.');
   const sqref = chosenIn(sent, active);
-  const standing = standingSplit(now, heldIn(sent['at']));
+  const standing = standingSplit(now, countsIn(sent['at']));
   if (standing !== null) return wants('panes', pinSplit(standing, { active, sqref }));
   const how = sent['pin'] === 'row' || sent['pin'] === 'col' ? sent['pin'] : 'here';
   const visible = linesIn(sent['visible']);
@@ -78,7 +78,7 @@ function pinned(sent: Sent, now: ViewNow): Wanted {
 }
 
 /** The split there is: one made here, or the file's own after the lines the page counted. */
-function standingSplit({ panes, file }: ViewNow, at: ReturnType<typeof heldIn>): PaneSetting | null {
+function standingSplit({ panes, file }: ViewNow, at: ReturnType<typeof countsIn>): PaneSetting | null {
   if (panes !== null) return panes.kind === 'split' ? panes : null;
   if (file.split === null || at === null) return null;
   return { kind: 'split', ...at, pane: file.pane, topLeft: file.topLeft, selections: file.selections };
@@ -87,7 +87,7 @@ function standingSplit({ panes, file }: ViewNow, at: ReturnType<typeof heldIn>):
 function splitAt(sent: Sent, now: ViewNow): Wanted {
   const active = cellIn(sent['active']);
   if (active === null) return refused('Choose a cell to split the view at.');
-  const at = heldIn(sent['at']);
+  const at = countsIn(sent['at']);
   const { x, y } = recordOf(sent['px']);
   const into = (value: unknown): number | null => (typeof value === 'number' && value > 0 ? value : null);
   const lines = recordOf(sent['lines']);
@@ -123,7 +123,7 @@ function painted(sent: unknown): Wanted {
   const hex = typeof rgb === 'string' ? /^#?([0-9a-f]{6})$/i.exec(rgb)?.[1] : undefined;
   if (hex !== undefined) return wants('tab', { rgb: hex.toUpperCase() } satisfies TabColour);
   if (Number.isInteger(theme) && (theme as number) >= 0 && (theme as number) <= 11) {
-    return wants('tab', { theme: theme as number, tint: keptTint(numberOr(tint, 0)) } satisfies TabColour);
+    return wants('tab', { theme: theme as number, tint: storedTint(numberOr(tint, 0)) } satisfies TabColour);
   }
   return refused('That is not a colour a tab can have.');
 }

@@ -104,7 +104,7 @@ async function dragged(
   if (made && 'said' in made && typeof made.said === 'string') note(made.said);
 }
 
-const dragCells = ({ from, to, how }: MoveRequest): Promise<void> =>
+export const dragCells = ({ from, to, how }: MoveRequest): Promise<void> =>
   dragged(to, (book, sheet) =>
     how === 'between'
       ? qor.moveBetween(book, sheet, blockRefOf(from), blockRefOf(to))
@@ -210,7 +210,7 @@ function resizeColumn(col: number, chars: number): void {
   void change(({ book, sheet }) => qor.width(book, sheet, from, to, chars), 'That width could not be set.');
 }
 
-/** The same of rows. */
+/** An edge speaks for every chosen row when its own is one of them. */
 function changeEdgeRows(row: number, to: RowsChange): void {
   const { top, bottom, whole } = gridOf().range();
   const isChosen = (whole === 'rows' || whole === 'all') && row >= top && row <= bottom;

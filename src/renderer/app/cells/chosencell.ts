@@ -191,7 +191,7 @@ export async function detailNow(): Promise<void> {
   if (still()) state.detail = detail;
 }
 
-/** The same for a press on the bar, which may still show the cell chosen before. */
+/** For a press on the bar, which may still show the cell chosen before. */
 export async function showBarNow(): Promise<void> {
   await detailNow();
   if (state.editing === null) showHeld(state.detail);

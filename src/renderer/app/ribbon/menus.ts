@@ -37,18 +37,18 @@ function item(words: string, action: string, data: Readonly<Record<string, strin
 const titled = (title: string, ...rest: readonly Node[]): Node[] => [el('p', 'cv-fmt-menu-title', title), ...rest];
 
 /** What was typed into a form whose tool refused it: the form comes back with it, until the tool has done its work. */
-const refused = new Map<string, string>();
+const comingBack = new Map<string, string>();
 
 export function keepTyped(isRefused: boolean): void {
   for (const { id, value } of $('fmt-menu').querySelectorAll<HTMLInputElement | HTMLSelectElement>('input, select')) {
-    if (isRefused) refused.set(id, value);
-    else refused.delete(id);
+    if (isRefused) comingBack.set(id, value);
+    else comingBack.delete(id);
   }
 }
 
 function boxOf(field: Pick<Field, 'id' | 'kind' | 'start' | 'choices'>): HTMLElement {
   const { id, kind, choices } = field;
-  const start = refused.get(id) ?? field.start;
+  const start = comingBack.get(id) ?? field.start;
   if (kind === 'select') return choiceBox(id, choices, start);
   if (kind === 'cells') return cellsBox(id, start);
   const box = textBox(id, start === TODAY ? todayTyped() : start);
@@ -378,7 +378,7 @@ export const menusFeature: Feature = {
   follows: {
     bookLeft: () => {
       closeMenu();
-      refused.clear();
+      comingBack.clear();
     },
     sheetLeft,
     menusClose: closeMenu,

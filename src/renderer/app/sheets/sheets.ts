@@ -32,13 +32,13 @@ let laidOutFor = 1;
 
 async function viewOf(book: ShownBook, index: number) {
   laidOutFor = globalThis.devicePixelRatio || 1;
-  const { drawing, held = [] } = state.sheetView ?? {};
+  const { drawing, things = [] } = state.sheetView ?? {};
   const view = await qor.sheet(book.bookId, index, laidOutFor, drawing);
-  return view?.ok && view.drawing !== undefined && view.drawing === drawing ? { ...view, held } : view;
+  return view?.ok && view.drawing !== undefined && view.drawing === drawing ? { ...view, things } : view;
 }
 
 /** What the file keeps and this version does not draw, in one sentence; empty when there is nothing. */
-export function keptWords({ colourRules, controls }: SheetLayout['holds']): string {
+export function keptWords({ colourRules, controls }: SheetLayout['undrawn']): string {
   const kind = 'of a kind this version does not know';
   const phrases = [
     colourRules > 0 ? plural(colourRules, `colour rule ${kind}`, `colour rules ${kind}`) : '',
@@ -127,7 +127,7 @@ async function bringUp(
   say('sheet-message', '');
   $('grid').hidden = false;
   $('cellbar').hidden = false;
-  say('sheet-kept', keptWords(view.holds));
+  say('sheet-kept', keptWords(view.undrawn));
   // The same sheet shown anew leaves the person where they are by now.
   const stays = state.sheetView !== null && drawn?.book === book.bookId && drawn.id === state.sheetId;
   if (stays) rememberPlace();
@@ -149,7 +149,7 @@ async function bringUp(
 
 /** All that decides where something stands on the sheet. */
 const placementOf = (view: SheetLayout | null): string =>
-  view === null ? '' : JSON.stringify([view.layout, view.links, view.notes, view.threads, view.drawing ?? view.held]);
+  view === null ? '' : JSON.stringify([view.layout, view.links, view.notes, view.threads, view.drawing ?? view.things]);
 
 /** Asks for the shown sheet's layout again, and draws it anew only where something really moved. */
 export async function relayout(): Promise<void> {

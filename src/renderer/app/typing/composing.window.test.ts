@@ -3,7 +3,7 @@ import assert from 'node:assert/strict';
 import { after, test } from 'node:test';
 import { openPage, pageBook } from '../../../../test/pagewindow.ts';
 
-/** Those of the answers to what is typed and to names that are held back; null while all are given at once. */
+/** The answers to what is typed and to names that are held back; null while all are given at once. */
 let held: (() => void)[] | null = null;
 const late = async (answer: unknown): Promise<never> => {
   if (held !== null) await new Promise<void>(resolve => held!.push(resolve));

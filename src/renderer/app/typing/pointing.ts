@@ -63,11 +63,11 @@ const kindOf = ({ whole }: PointedBlock): Spot['on'] => (whole === 'cols' ? 'col
 /** Where the cells in a box of a menu begin, and that box. */
 let boxFrom: (Spot & { readonly box: HTMLInputElement }) | null = null;
 
-/** The same for a box that takes cells: they take the place of what it holds. */
-function pointedInBox({ phase, on, row = 0, col = 0, held }: PointRequest): boolean {
+/** A box of a menu that takes cells gets those pointed at, in place of what it holds. */
+function pointedInBox({ phase, on, row = 0, col = 0, withKey }: PointRequest): boolean {
   const box = cellsBoxNow();
   const name = state.sheetId === state.menuSheet ? null : state.book?.sheets[state.sheet ?? -1]?.name;
-  const goesOn = held === 'shift' && boxFrom?.box === box && boxFrom?.on === on && box?.value !== '';
+  const goesOn = withKey === 'shift' && boxFrom?.box === box && boxFrom?.on === on && box?.value !== '';
   if (phase === 'down' && !goesOn) boxFrom = box && { box, on, row: row || 1, col: col || 1 };
   if (box === null || boxFrom === null) return false;
   if (boxFrom.on === 'cell' && on !== 'cell') return true;
@@ -78,7 +78,7 @@ function pointedInBox({ phase, on, row = 0, col = 0, held }: PointRequest): bool
 
 /** True when the press was taken: the box keeps the keyboard, and what is chosen stays. */
 export function pointedAt(request: PointRequest): boolean {
-  const { phase, on, row = 0, col = 0, held } = request;
+  const { phase, on, row = 0, col = 0, withKey } = request;
   const { editing } = state;
   if (editing === null) return pointedInBox(request);
   const from = editing.pointFrom;
@@ -87,9 +87,9 @@ export function pointedAt(request: PointRequest): boolean {
     const box = typingBox();
     const live = liveIn(editing, box);
     // What is typed lets go of the reference before the comma.
-    if (held === 'ctrl' && live) typeInto(box, ',', box.selectionEnd);
+    if (withKey === 'ctrl' && live) typeInto(box, ',', box.selectionEnd);
     const spot = { on, row: row || 1, col: col || 1 };
-    const goesOn = held === 'shift' && live !== null && kindOf(live.block) === on;
+    const goesOn = withKey === 'shift' && live !== null && kindOf(live.block) === on;
     const begin = goesOn && editing.pointAnchor ? { ...editing.pointAnchor, on } : spot;
     editing.pointFrom = begin;
     editing.pointAnchor = begin;

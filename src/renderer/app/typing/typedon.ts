@@ -11,7 +11,7 @@ const IN_ONE_GO = 400;
 const READS = 1000;
 
 /** Alone they ask for nothing. */
-const HELD = /^(?:Shift|Control|Alt|AltGraph|Meta|CapsLock)$/;
+const MODIFIERS = /^(?:Shift|Control|Alt|AltGraph|Meta|CapsLock)$/;
 /** Who looks up begins to mend a text with one of these. */
 const MENDS = /^(?:Backspace|Delete|Home|End|F\d+)$/;
 
@@ -27,7 +27,7 @@ function dropTypedOn(event: KeyboardEvent): void {
   // Of those that had to wait until then nothing was heard here.
   const inOneGo = now - (presses > 0 ? Math.max(lastKey, at) : lastKey) < IN_ONE_GO;
   lastKey = now;
-  if (refusal === null || refusal === seen || HELD.test(key)) return;
+  if (refusal === null || refusal === seen || MODIFIERS.test(key)) return;
   // To the cells all comes in its order, unless some of it is left out already.
   const isAstray = presses > 0 || document.activeElement?.matches('input, select, textarea') === true;
   const isUnseen = MENDS.test(key) ? presses > 0 && inOneGo : inOneGo || now - at < READS;

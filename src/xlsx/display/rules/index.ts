@@ -39,7 +39,7 @@ const MOST_READ = 20_000_000;
 /** The kinds that draw something of their own and need no format. */
 const DRAWN: ReadonlySet<string | null> = new Set(['colorScale', 'dataBar', 'iconSet']);
 
-/** Those that give every number of their range the same kind of mark, and leave nothing for a lower one of their kind. */
+/** The kinds that give every number of their range the same kind of mark, and leave nothing for a lower one of their kind. */
 const LEAVES_NOTHING: ReadonlySet<string | null> = new Set(['colorScale', 'dataBar']);
 
 /** Null for a sheet without rules. `read` is what `listRules` answered for the sheet, where that is known. */
@@ -155,7 +155,7 @@ const isOpenFor = (look: RuleLook, { font, border, ...lower }: RuleLook): boolea
   ].some(([over, own]) => Object.keys(own!).some(name => !(name in over!)));
 
 /**
- * The same for the rules' own formats: where the same rules hold, cells have the very same look, and one to which a rule
+ * As `under`, for the rules' own formats: where the same rules hold, cells have the very same look, and one to which a rule
  * adds nothing stays as it is.
  */
 function laying(own: readonly RuleLook[]): (look: RuleLook, lower: RuleLook) => RuleLook {

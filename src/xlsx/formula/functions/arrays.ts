@@ -1,6 +1,6 @@
 /** The functions that answer lists: made, sorted, sifted, each value once; and the cells a formula spills over. */
 import { isOneCell } from '../../read/areas.ts';
-import { holdList } from '../budget.ts';
+import { chargeList } from '../budget.ts';
 import type {
   ErrorValue,
   FormulaNode,
@@ -310,7 +310,7 @@ const unique: WorksheetFunction = (args, h) => {
 
   // A million lines may each be another one: of each there is a number, not a record.
   const width = lines[0]!.length;
-  holdList(lines.length, width);
+  chargeList(lines.length, width);
   h.spend(lines.length * (width === 1 ? 2 : 4 * width));
   const firstOf = new Map<Key, number>();
   const next = new Int32Array(lines.length);

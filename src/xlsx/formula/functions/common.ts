@@ -3,7 +3,7 @@
  * values works over arrays, how a list is added up and how a number is rounded in decimal.
  */
 import { fromNumber, pow10 } from '../../numbers/decimal.ts';
-import { holdList, spend } from '../budget.ts';
+import { chargeList, spend } from '../budget.ts';
 import { snapped } from '../coerce.ts';
 import type {
   ArrayValue,
@@ -284,7 +284,7 @@ export function eachPair(
   const a = helper.toArray(left).rows;
   const b = helper.toArray(right).rows;
   if (a.length * a[0]!.length !== b.length * b[0]!.length) return NA;
-  if (a.length !== b.length) refuse('two lists of the same size but not the same shape');
+  if (a.length !== b.length) unasked('two lists of the same size but not the same shape');
   for (let i = 0; i < a.length; i++) {
     helper.spend(a[i]!.length);
     for (let j = 0; j < a[i]!.length; j++) {
@@ -372,7 +372,7 @@ export function liftedValues(
     }
     // A row of one value costs most as a row.
     spend(width === 1 ? 1 : 2 * width);
-    holdList(1, width);
+    chargeList(1, width);
     const at = (j: number): PlainValue =>
       f(
         sources.map(source => {
@@ -487,7 +487,7 @@ export function nearest(n: number): number {
 }
 
 /** Ends a formula whose answer in Excel is not known. */
-export function refuse(what: string): never {
+export function unasked(what: string): never {
   throw new Unsupported(`${what}, which Excel was not asked about`);
 }
 

@@ -12,7 +12,7 @@ import { type LiftedValue, oneArea, takenEach } from './common.ts';
 type Operator = '=' | '<>' | '<' | '>' | '<=' | '>=';
 
 type Criterion = {
-  readonly holds: (value: PlainValue) => boolean;
+  readonly meets: (value: PlainValue) => boolean;
   /** What a cell must equal, where the criterion asks just that: such cells can be looked up. */
   readonly equals: number | string | null;
   /** It is longer than Excel takes one. */
@@ -54,7 +54,7 @@ export function criterionOf(value: LiftedValue, h: FunctionHelper): Criterion {
   }
 }
 
-const fixed = (holds: (value: PlainValue) => boolean): Criterion => ({ holds, equals: null });
+const fixed = (meets: (value: PlainValue) => boolean): Criterion => ({ meets, equals: null });
 
 function operandOf(text: string, h: FunctionHelper): PlainValue {
   const n = h.textToNumber(text);
@@ -76,17 +76,17 @@ function compared(operator: Operator, operand: PlainValue, h: FunctionHelper): C
       : null;
   switch (operator) {
     case '=':
-      return { holds: value => order(value) === 0, equals };
+      return { meets: value => order(value) === 0, equals };
     case '<>':
-      return { holds: value => order(value) !== 0, equals };
+      return { meets: value => order(value) !== 0, equals };
     case '<':
-      return { holds: value => (order(value) ?? 0) < 0, equals };
+      return { meets: value => (order(value) ?? 0) < 0, equals };
     case '>':
-      return { holds: value => (order(value) ?? 0) > 0, equals };
+      return { meets: value => (order(value) ?? 0) > 0, equals };
     case '<=':
-      return { holds: value => (order(value) ?? 1) <= 0, equals };
+      return { meets: value => (order(value) ?? 1) <= 0, equals };
     case '>=':
-      return { holds: value => (order(value) ?? -1) >= 0, equals };
+      return { meets: value => (order(value) ?? -1) >= 0, equals };
   }
 }
 
@@ -164,7 +164,7 @@ const FILLED = fixed(value => value !== BLANK);
 /** Pairs to find what counts of a target: where empty cells meet them all over a long block, only what the target holds does. */
 export function pairsFor(target: SheetArea, pairs: readonly Pair[]): readonly Pair[] {
   const isLong = heightOf(target) * widthOf(target) > MOST_EMPTY;
-  const isMet = isLong && pairs.every(({ criterion }) => criterion.holds(BLANK));
+  const isMet = isLong && pairs.every(({ criterion }) => criterion.meets(BLANK));
   return isMet ? [...pairs, { area: target, criterion: FILLED }] : pairs;
 }
 
@@ -199,7 +199,7 @@ function hitsAmong(pairs: readonly Pair[], h: FunctionHelper): Hit[] | ErrorValu
   const { model } = h.ctx;
   const hits: Hit[] = [];
 
-  const leader = pairs.findIndex(({ criterion }) => !criterion.holds(BLANK));
+  const leader = pairs.findIndex(({ criterion }) => !criterion.meets(BLANK));
   if (leader < 0) {
     const height = heightOf(first);
     const width = widthOf(first);
@@ -209,7 +209,7 @@ function hitsAmong(pairs: readonly Pair[], h: FunctionHelper): Hit[] | ErrorValu
     const readers = pairs.map(({ area }) => inOrder(area, h));
     for (let down = 0; down < height; down++) {
       for (let across = 0; across < width; across++) {
-        if (pairs.every(({ criterion }, i) => criterion.holds(readers[i]!(down, across)))) hits.push({ down, across });
+        if (pairs.every(({ criterion }, i) => criterion.meets(readers[i]!(down, across)))) hits.push({ down, across });
       }
     }
     return hits;
@@ -219,7 +219,7 @@ function hitsAmong(pairs: readonly Pair[], h: FunctionHelper): Hit[] | ErrorValu
   const { area: led, criterion: leading } = pairs[leader]!;
   const visit = (down: number, across: number, value: PlainValue): void => {
     const holds = pairs.every(({ area, criterion }, i) =>
-      criterion.holds(i === leader ? value : model.cell(area.sheet, area.top + down, area.left + across)),
+      criterion.meets(i === leader ? value : model.cell(area.sheet, area.top + down, area.left + across)),
     );
     if (holds) hits.push({ down, across });
   };
@@ -230,7 +230,7 @@ function hitsAmong(pairs: readonly Pair[], h: FunctionHelper): Hit[] | ErrorValu
 /** How many hits there are. Where empty cells meet every criterion, it is all places but those of filled cells that do not. */
 export function countOf(pairs: readonly Pair[], h: FunctionHelper): number | ErrorValue {
   const first = pairs[0]!.area;
-  if (!pairs.every(({ area, criterion }) => criterion.holds(BLANK) && sameShape(area, first))) {
+  if (!pairs.every(({ area, criterion }) => criterion.meets(BLANK) && sameShape(area, first))) {
     const hits = hitsOf(pairs, h);
     return 'kind' in hits ? hits : hits.length;
   }
@@ -238,7 +238,7 @@ export function countOf(pairs: readonly Pair[], h: FunctionHelper): number | Err
   const failing = new Set<number>();
   for (const { area, criterion } of pairs) {
     eachFilled(area, null, h, (down, across, value) => {
-      if (!criterion.holds(value)) failing.add(down * width + across);
+      if (!criterion.meets(value)) failing.add(down * width + across);
     });
   }
   return heightOf(first) * width - failing.size;

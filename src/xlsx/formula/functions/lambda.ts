@@ -2,7 +2,7 @@
  * Names given inside a formula (LET), small formulas called with values (LAMBDA), and the functions that call one over a
  * list. A name stands for its value exactly as worked out: a reference stays a reference, a LAMBDA can be called.
  */
-import { holdList } from '../budget.ts';
+import { chargeList } from '../budget.ts';
 import * as words from '../callwords.ts';
 import type {
   ErrorValue,
@@ -163,7 +163,7 @@ function listOfAnswers(
 ): FormulaValue {
   const rows: PlainValue[][] = [];
   for (let i = 0; i < height; i++) {
-    holdList(1, width);
+    chargeList(1, width);
     const row: PlainValue[] = [];
     for (let j = 0; j < width; j++) {
       const one = oneOf(answer(i, j), h);
@@ -235,7 +235,7 @@ function byLine(columns: boolean): WorksheetFunction {
       const { rows } = h.toArray(source);
       count = columns ? rows[0]!.length : rows.length;
       line = i => {
-        if (columns) holdList(rows.length, 1);
+        if (columns) chargeList(rows.length, 1);
         return array(columns ? rows.map(row => [row[i]!]) : [rows[i]!]);
       };
     }

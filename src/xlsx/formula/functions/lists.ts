@@ -1,5 +1,5 @@
 /** What the functions that make and take lists share. A list has at least one value, and every row the same length. */
-import { hold, holdList, spend } from '../budget.ts';
+import { charge, chargeList, spend } from '../budget.ts';
 import type { ArrayValue, ErrorValue, FormulaNode, FunctionHelper, PlainValue } from '../types.ts';
 import { err, isError, tallOf, Unsupported } from '../values.ts';
 import { eachItem } from './common.ts';
@@ -20,7 +20,7 @@ export function listOf(node: FormulaNode, h: FunctionHelper): ArrayValue | Error
 /** The values of a list in one row. */
 export function valuesOf(list: ArrayValue): PlainValue[] {
   const { last, height } = tallOf(list);
-  hold(8 * height * last.length);
+  charge(8 * height * last.length);
   const values: PlainValue[] = [];
   eachItem(list, value => {
     values.push(value);
@@ -31,14 +31,14 @@ export function valuesOf(list: ArrayValue): PlainValue[] {
 
 /** A list's columns as rows, and back. */
 export function turned(rows: Rows): Rows {
-  holdList(rows[0]!.length, rows.length);
+  chargeList(rows[0]!.length, rows.length);
   return rows[0]!.map((_value, column) => rows.map(row => row[column]!));
 }
 
 /** Refuses a list of so many values before it is made, and charges one that is not. */
 export function fits(height: number, width: number): void {
   if (height * width > MOST_VALUES) throw new Unsupported('a list of more than a million values');
-  holdList(height, width);
+  chargeList(height, width);
   // Unlike a column of cells, whose list is kept, it is made anew each time.
   spend(height);
 }

@@ -88,7 +88,8 @@ const steps = {
   ...{ D1: 'AB-001', D2: 'AB-002', D3: 'AB-010', E1: "O'Brien", E2: 'Smith, A', E3: 'Smith, J' },
   ...{ F1: 'co-op', F2: 'coat', F3: 'cop' },
 };
-const hangs = 'refused: putting in order, for a lookup, text whose place hangs on a hyphen or an apostrophe';
+const hangs =
+  'refused: a near match among texts with hyphens or apostrophes (VLOOKUP and MATCH that end in FALSE look for the very text)';
 
 formulas('a number is looked up among numbers, and a text among texts whose order is certain', steps, [
   ['VLOOKUP(30000,A:B,2)', 0.12],

@@ -37,7 +37,7 @@ export const lookup = (): FunctionFamily => ({
   VLOOKUP: {
     args: 'look for, table, column, [near match]',
     does: 'Finds a value in the first column of a table and answers from the same row; FALSE at the end asks for the very value.',
-    said: words.looked('the value in column {3} of {2}, on the row whose first column is {1}'),
+    said: words.lookedUp('the value in column {3} of {2}, on the row whose first column is {1}'),
     word: 'a looked-up value',
     one: [1, 3, 4],
     fn: inTable('down'),
@@ -45,7 +45,7 @@ export const lookup = (): FunctionFamily => ({
   HLOOKUP: {
     args: 'look for, table, row, [near match]',
     does: 'Finds a value in the first row of a table and answers from the same column; FALSE at the end asks for the very value.',
-    said: words.looked('the value in row {3} of {2}, on the column whose top row is {1}'),
+    said: words.lookedUp('the value in row {3} of {2}, on the column whose top row is {1}'),
     word: 'a looked-up value',
     one: [1, 3, 4],
     fn: inTable('across'),

@@ -406,7 +406,7 @@ export function lastUpTo(list: List, value: PlainValue, h: FunctionHelper): numb
   return found;
 }
 
-/** The same of a list in descending order: the first of the last items at or above the value. */
+/** The first of the last items at or above the value, in a list in descending order; -1 for none. */
 export function lastDownTo(list: List, value: PlainValue, h: FunctionHelper): number {
   let low = 0;
   let high = inOrder(list, 'descending', h) - 1;

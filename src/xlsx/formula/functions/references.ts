@@ -1,6 +1,6 @@
 /** Where cells are and how many; references written as text, and those worked out from text or from other cells. */
 import { colName, MAX_COL, MAX_ROW } from '../../read/view.ts';
-import { hold, listBytes } from '../budget.ts';
+import { charge, listBytes } from '../budget.ts';
 import { parse } from '../parser.ts';
 import { hasColumns } from '../structured.ts';
 import type { FormulaNode, FunctionFamily, FunctionHelper, PlainValue, WorksheetFunction } from '../types.ts';
@@ -121,7 +121,7 @@ function placeOf(way: 'row' | 'col'): WorksheetFunction {
     const count = last - first + 1;
     h.spend(count);
     if (way === 'row') {
-      hold(listBytes(count, 1));
+      charge(listBytes(count, 1));
       return array(Array.from({ length: count }, (_, i) => [first + i]));
     }
     return array([Array.from({ length: count }, (_, i) => first + i)]);

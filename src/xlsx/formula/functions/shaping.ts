@@ -12,7 +12,7 @@ import type {
   WorksheetFunction,
 } from '../types.ts';
 import { array, isArray, isBlank, isError, isRef, MISSING, NA, NUM, tallOf, VALUE } from '../values.ts';
-import { eachItem, refuse, whole } from './common.ts';
+import { eachItem, unasked, whole } from './common.ts';
 import { fits, listOf, madeCalc, type Row, type Rows, turned } from './lists.ts';
 
 export const shaping = (): FunctionFamily => ({
@@ -94,7 +94,7 @@ export const shaping = (): FunctionFamily => ({
 function wholeOf(node: FormulaNode | undefined, h: FunctionHelper): number | ErrorValue | null {
   const value: FormulaValue = node === undefined ? MISSING : h.evArray(node);
   if (value === MISSING) return null;
-  if (h.isMany(value)) refuse('a list where a count goes');
+  if (h.isMany(value)) unasked('a list where a count goes');
   const n = h.toNumber(value);
   return isError(n) ? n : whole(n);
 }
@@ -103,8 +103,8 @@ function wholeOf(node: FormulaNode | undefined, h: FunctionHelper): number | Err
 function padOf(node: FormulaNode | undefined, h: FunctionHelper): PlainValue {
   if (node === undefined) return NA;
   const value = h.evArray(node);
-  if (value === MISSING) refuse('an empty pad');
-  if (h.isMany(value)) refuse('a list as the pad');
+  if (value === MISSING) unasked('an empty pad');
+  if (h.isMany(value)) unasked('a list as the pad');
   return h.scalar(value);
 }
 
@@ -115,7 +115,7 @@ function stacked(across: boolean): WorksheetFunction {
   return (args, h) => {
     const lists: Rows[] = [];
     for (const node of args) {
-      if (node.t === 'missing') refuse('an argument left out of a stack');
+      if (node.t === 'missing') unasked('an argument left out of a stack');
       const list = listOf(node, h);
       // An error in a cell or a list is one of its values; an error by itself is the answer.
       if (isError(list)) return list;
@@ -147,7 +147,7 @@ function inLine(laid: (values: Row) => Rows): WorksheetFunction {
     if (leaveOut === 0) fits(height * last.length, 1);
     const rows = last.some(stays) || head.length === 0 ? list.rows : head;
     const values = (downColumns ? turned(rows) : rows).flatMap(row => row.filter(stays));
-    if (values.length === 0) refuse('every value left out');
+    if (values.length === 0) unasked('every value left out');
     if (leaveOut !== 0) fits(values.length, 1);
     return array(laid(values));
   };
@@ -158,7 +158,7 @@ function wrapped(inColumns: boolean): WorksheetFunction {
     const list = listOf(args[0]!, h);
     if (isError(list)) return list;
     const count = wholeOf(args[1], h);
-    if (count === null) refuse('a count left out');
+    if (count === null) unasked('a count left out');
     if (isError(count)) return count;
     const pad = padOf(args[2], h);
     const { rows } = list;
@@ -181,11 +181,11 @@ function chosen(columns: boolean): WorksheetFunction {
     const lines = columns ? turned(list.rows) : list.rows;
     const picked: Row[] = [];
     for (const node of args.slice(1)) {
-      if (node.t === 'missing') refuse('a position left out');
+      if (node.t === 'missing') unasked('a position left out');
       const positions = listOf(node, h);
-      if (isError(positions)) refuse('an error as a position');
+      if (isError(positions)) unasked('an error as a position');
       const wrong = eachItem(positions, value => {
-        if (isError(value)) refuse('an error as a position');
+        if (isError(value)) unasked('an error as a position');
         const n = h.toNumber(value);
         if (isError(n)) return n;
         const position = whole(n);

@@ -4,7 +4,7 @@
  */
 import { formatValue } from '../../numbers/numfmt.ts';
 import type { ShownValue } from '../../numbers/types.ts';
-import { holdText, readText, spend } from '../budget.ts';
+import { chargeText, readText, spend } from '../budget.ts';
 import * as words from '../callwords.ts';
 import { p15 } from '../coerce.ts';
 import { lower, proper, search, upper } from '../textorder.ts';
@@ -51,7 +51,7 @@ const of =
         values.push(value);
       }
       const answer = f(...(values as unknown as T));
-      if (typeof answer === 'string') holdText(answer);
+      if (typeof answer === 'string') chargeText(answer);
       return answer;
     });
 
@@ -450,7 +450,7 @@ function joined(rows: Iterable<Rows>, between: string, skipEmpty: boolean, h: Fu
   }
   if (length > MAX_TEXT) return VALUE;
   const text = texts.join(between);
-  holdText(text);
+  chargeText(text);
   return text;
 }
 
@@ -515,7 +515,7 @@ function shownAs(value: number | string, code: string, h: FunctionHelper): Plain
     throw new Unsupported('a month or a day in a language that the answers beside it leave open');
   }
   if (shown!.hashes) return VALUE;
-  holdText(shown!.text);
+  chargeText(shown!.text);
   return shown!.text;
 }
 

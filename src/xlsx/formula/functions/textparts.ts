@@ -14,7 +14,7 @@ import type {
   WorksheetFunction,
 } from '../types.ts';
 import { array, isBlank, isError, MISSING, NA, tallOf, VALUE } from '../values.ts';
-import { fitsCell, type LiftedValue, liftedValues, plain, refuse, whole } from './common.ts';
+import { fitsCell, type LiftedValue, liftedValues, plain, unasked, whole } from './common.ts';
 import { fits, madeCalc, valuesOf } from './lists.ts';
 
 export const textparts = (): FunctionFamily => ({
@@ -66,10 +66,10 @@ function marksOf(node: FormulaNode | undefined, h: FunctionHelper): readonly str
   for (const one of values) {
     const mark = h.toText(one);
     const before = marks.size;
-    marks.add(isError(mark) ? refuse('an error among the marks') : mark);
+    marks.add(isError(mark) ? unasked('an error among the marks') : mark);
     if (marks.size > before) spend(NEW_MARK);
   }
-  if (values.length > 1 && marks.has('')) refuse('an empty mark among others');
+  if (values.length > 1 && marks.has('')) unasked('an empty mark among others');
   return [...marks];
 }
 
@@ -78,11 +78,11 @@ const isMarks = (marks: readonly string[] | ErrorValue | null): marks is readonl
 function flagOf(node: FormulaNode | undefined, what: string, h: FunctionHelper): boolean | ErrorValue {
   const value: FormulaValue = node === undefined ? MISSING : h.evArray(node);
   if (value === MISSING) return false;
-  if (h.isMany(value)) refuse(`a list as ${what}`);
+  if (h.isMany(value)) unasked(`a list as ${what}`);
   const n = h.toNumber(value);
   if (isError(n)) return n;
   if (n === 0 || n === 1) return n === 1;
-  return Number.isInteger(n) ? VALUE : refuse(`${what} given as ${n}`);
+  return Number.isInteger(n) ? VALUE : unasked(`${what} given as ${n}`);
 }
 
 // ---------------------------------------------------------------- finding marks
@@ -96,7 +96,7 @@ function folder(anyCase: boolean, text: string, marks: readonly string[]): (text
   spend(marks.length >> 3);
   if (!anyCase) return one => one;
   if (BEYOND_ASCII.test(text) || marks.some(mark => BEYOND_ASCII.test(mark)))
-    refuse('letters beyond a–z matched whatever their case');
+    unasked('letters beyond a–z matched whatever their case');
   return one => one.toLowerCase();
 }
 
@@ -120,7 +120,7 @@ function marksIn(text: string, marks: readonly string[], wanted: number): Hit[] 
     }
     const longest = here.reduce((best, mark) => (mark.length > best.length ? mark : best));
     if (here.slice(here.indexOf(longest)).some(mark => mark.length !== longest.length))
-      refuse('two marks of different lengths at one place, the longer first in the list');
+      unasked('two marks of different lengths at one place, the longer first in the list');
     found.push({ at, length: longest.length });
     at += longest.length;
   }
@@ -135,8 +135,9 @@ function marksBack(text: string, marks: readonly string[], wanted: number): Hit[
     const here = marksAt(text, marks, at);
     if (here.length === 0) continue;
     const { length } = here[0]!;
-    if (here.some(mark => at + mark.length > end)) refuse('marks that overlap, counted back');
-    if (here.some(mark => mark.length !== length)) refuse('two marks of different lengths at one place, counting back');
+    if (here.some(mark => at + mark.length > end)) unasked('marks that overlap, counted back');
+    if (here.some(mark => mark.length !== length))
+      unasked('two marks of different lengths at one place, counting back');
     found.push({ at, length });
     end = at;
   }
@@ -155,7 +156,7 @@ function around(part: (text: string, hit: Hit) => string): WorksheetFunction {
     const endCounts = flagOf(args[4], 'end counts', h);
     if (isError(endCounts)) return endCounts;
     const ifNone: FormulaValue | null = args[5] === undefined ? null : h.evArray(args[5]);
-    if (ifNone !== null && h.isMany(ifNone)) refuse('a list as "if none"');
+    if (ifNone !== null && h.isMany(ifNone)) unasked('a list as "if none"');
 
     const one = (textGiven: LiftedValue | undefined, whichGiven: LiftedValue | undefined): PlainValue => {
       const text = h.toText(plain(textGiven));
@@ -167,7 +168,7 @@ function around(part: (text: string, hit: Hit) => string): WorksheetFunction {
       const hit = hitOf(text, marks, which, anyCase, endCounts);
       if (hit !== null) return part(text, hit);
       if (ifNone === null) return NA;
-      return ifNone === MISSING ? refuse('an empty "if none"') : h.scalar(ifNone);
+      return ifNone === MISSING ? unasked('an empty "if none"') : h.scalar(ifNone);
     };
     const text = h.ev(args[0]!);
     const which: FormulaValue = args[2] === undefined ? MISSING : h.ev(args[2]);
@@ -185,8 +186,8 @@ function hitOf(
 ): Hit | null {
   const end = { at: which > 0 ? text.length : 0, length: 0 };
   if (marks.length === 1 && marks[0] === '') {
-    if (endCounts) refuse('an empty mark with "end counts"');
-    if (which < -1) refuse('an empty mark counted back past the first');
+    if (endCounts) unasked('an empty mark with "end counts"');
+    if (which < -1) unasked('an empty mark counted back past the first');
     return { at: which > 0 ? 0 : text.length, length: 0 };
   }
   const fold = folder(anyCase, text, marks);
@@ -224,7 +225,7 @@ function piecesOf(text: string, { across, down, leaveOutEmpty, anyCase }: Cuttin
     kept(across === null ? [row] : cutAt(row, across, fold)),
   );
   if (rows.every(row => row.length === 0)) return [];
-  if (rows.some(row => row.length === 0)) refuse('a row all of whose pieces are left out');
+  if (rows.some(row => row.length === 0)) unasked('a row all of whose pieces are left out');
   return rows;
 }
 
@@ -235,16 +236,16 @@ const split: WorksheetFunction = (args, h) => {
   if (across !== null && !isMarks(across)) return across;
   const down = marksOf(args[2], h);
   if (down !== null && !isMarks(down)) return down;
-  if (across === null && down === null) refuse('TEXTSPLIT with no mark to cut at');
+  if (across === null && down === null) unasked('TEXTSPLIT with no mark to cut at');
   if (across?.[0] === '') return VALUE;
-  if (down?.[0] === '') refuse('an empty "down" mark');
+  if (down?.[0] === '') unasked('an empty "down" mark');
   const leaveOutEmpty = args[3] === undefined ? false : h.bool(args[3]);
   if (isError(leaveOutEmpty)) return leaveOutEmpty;
   const anyCase = flagOf(args[4], 'any case', h);
   if (isError(anyCase)) return anyCase;
   const padding: FormulaValue = args[5] === undefined ? NA : h.evArray(args[5]);
-  if (padding === MISSING) refuse('an empty pad');
-  if (h.isMany(padding)) refuse('a list as the pad');
+  if (padding === MISSING) unasked('an empty pad');
+  if (h.isMany(padding)) unasked('a list as the pad');
   const pad = h.scalar(padding);
   const cutting = { across, down, leaveOutEmpty, anyCase };
 
@@ -254,9 +255,9 @@ const split: WorksheetFunction = (args, h) => {
       h.toArray(given).rows.map(row =>
         row.map(value => {
           const text = h.toText(value);
-          if (isError(text)) return refuse('an error in a list of texts to split');
-          if (text === '') refuse('an empty text in a list of texts to split');
-          return piecesOf(text, cutting)[0]?.[0] ?? refuse('a text in a list all of whose pieces are left out');
+          if (isError(text)) return unasked('an error in a list of texts to split');
+          if (text === '') unasked('an empty text in a list of texts to split');
+          return piecesOf(text, cutting)[0]?.[0] ?? unasked('a text in a list all of whose pieces are left out');
         }),
       ),
     );
@@ -279,7 +280,7 @@ function written(value: PlainValue, strict: boolean, empty: () => string, h: Fun
   if (typeof value === 'number') return numberText(value, h.ctx.locale);
   if (typeof value === 'boolean') return value ? 'TRUE' : 'FALSE';
   if (isError(value)) return value.code;
-  if (!isBlank(value)) refuse('a value of a kind not asked');
+  if (!isBlank(value)) unasked('a value of a kind not asked');
   return strict ? empty() : '';
 }
 
@@ -287,7 +288,7 @@ const valueToText: WorksheetFunction = (args, h) => {
   const strict = flagOf(args[1], 'the way to write it', h);
   if (isError(strict)) return strict;
   return liftedValues([h.ev(args[0]!)], h, ([value]) => {
-    const text = written(plain(value), strict, () => refuse('an empty cell made strict'), h);
+    const text = written(plain(value), strict, () => unasked('an empty cell made strict'), h);
     fitsCell(text.length);
     return text;
   });
@@ -295,7 +296,7 @@ const valueToText: WorksheetFunction = (args, h) => {
 
 const arrayToText: WorksheetFunction = (args, h) => {
   const list = h.evArray(args[0]!);
-  if (isError(list)) refuse('an error as the whole list');
+  if (isError(list)) unasked('an error as the whole list');
   const strict = flagOf(args[1], 'the way to write it', h);
   if (isError(strict)) return strict;
   const values = h.toArray(list);

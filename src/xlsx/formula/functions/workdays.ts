@@ -73,7 +73,7 @@ function weekendOf(value: LiftedValue | undefined): Weekend | ErrorValue {
 }
 
 /** What finding out whether a value was there before takes, in steps. */
-const KEPT_ONCE = 4;
+const FOUND_ONCE = 4;
 
 /** The holidays as whole serials, ascending, each once; read before anything else of the call. */
 function holidaysOf(node: FormulaNode | undefined, h: FunctionHelper): readonly number[] | ErrorValue {
@@ -81,7 +81,7 @@ function holidaysOf(node: FormulaNode | undefined, h: FunctionHelper): readonly 
   if (value === MISSING) return [];
   const days = new Set<number>();
   const { head, last, height } = tallOf(h.toArray(value));
-  h.spend(KEPT_ONCE * head.length * last.length);
+  h.spend(FOUND_ONCE * head.length * last.length);
   for (const row of height > head.length ? [...head, last] : head) {
     for (const item of row) {
       if (typeof item === 'object' && item.kind === 'blank') continue;

@@ -69,7 +69,7 @@ export class CellChecks {
     col: number,
     { input = '', typed, lenient, copied, today = null }: CellWanted,
   ): MadeEntry | Refusal {
-    const options = { copied: copied ?? null, typed, lenient, today, keep: true, asked: this.#asked, listed: false };
+    const options = { copied: copied ?? null, typed, lenient, today, always: true, asked: this.#asked, listed: false };
     const made = typedEntry(this.#rail, this.#sheet, row, col, input, options);
     // A question is for a person who types; here its sentence refuses.
     if (!made.ok) return this.#refused(made.why);

@@ -15,7 +15,7 @@ import { givesLook } from '../lines/placedcells.ts';
 import { blockDiffers } from '../looks/format.ts';
 import { checkFormat } from '../looks/formatchecks.ts';
 import { recalculation, typedArrays } from '../recalc.ts';
-import { inOrder, keep, nextId, put, putAway, putBack, putValues, standingIn } from '../state.ts';
+import { copy, inOrder, nextId, put, putAway, putBack, putValues, standingIn } from '../state.ts';
 import type { EntryValue, FormatAttribute, PlaceKey, SheetKey, ValueEntry } from '../types/entries.ts';
 import type { NumberFormat, Recalculation } from '../types/questions.ts';
 import type { RailState } from '../types/state.ts';
@@ -197,7 +197,7 @@ export class Gathered<Mark> {
     const reached = firstReached(rail, asked);
     if (reached !== null) return { why: reached.why, mark: asked[reached.at]!.mark };
 
-    const before = keep(rail);
+    const before = copy(rail);
     const worked = putAndWorked(rail, values);
     if (!worked.ok) {
       const fails = (count: number): boolean => {

@@ -8,19 +8,21 @@ import { EVERY_CELL, offset } from '../../read/areas.ts';
 import type { Area } from '../../read/types.ts';
 import { areaRef, cellRef, cellsIn, inArea, MAX_COL, MAX_ROW, wholeKind } from '../areas.ts';
 import { sheetOfCellsProblem } from '../checks.ts';
-import { contentAt, lookOf } from '../contents.ts';
+import { contentAt, needOf } from '../contents.ts';
 import { blockProblem, carryBlock } from '../features/carried.ts';
 import { putFollowing } from '../features/followers.ts';
 import { formulaHidden, formulaHiddenAt } from '../features/locks.ts';
+import { movePrinted, printedStays } from '../features/paper.ts';
 import { moveRules, rulesStay } from '../features/rulemoves.ts';
-import { rowsKept } from '../frame.ts';
+import { moveSparklines } from '../features/sparklines.ts';
+import { withRowsRead } from '../frame.ts';
 import { sheetInfo } from '../identity.ts';
 import { cellKey, placeKey } from '../kinds.ts';
 import { putJoins } from '../looks/joins.ts';
 import { PLAIN } from '../looks/looks.ts';
 import { lineNow } from '../looks/sizes.ts';
 import { spillCut, spilledWithin } from '../spilledwith.ts';
-import { nextId, put, refuse, standingIn } from '../state.ts';
+import { nextId, put, refused, standingIn } from '../state.ts';
 import type { CellValue, EntryValue, Refusal, SheetKey, StyleNeed } from '../types/entries.ts';
 import type { RailState } from '../types/state.ts';
 import { counted, sheetRef } from '../words.ts';
@@ -56,7 +58,7 @@ export const move = (
   top: number,
   left: number,
   options: MoveOptions = {},
-): LedMade | Refusal => rowsKept(rail, [sheet], () => moveCells(rail, sheet, src, sheet, top, left, options));
+): LedMade | Refusal => withRowsRead(rail, [sheet], () => moveCells(rail, sheet, src, sheet, top, left, options));
 
 const moveAcross = (
   rail: RailState,
@@ -67,7 +69,7 @@ const moveAcross = (
   left: number,
   options: MoveOptions = {},
 ): LedMade | Refusal =>
-  rowsKept(rail, [srcSheet, dstSheet], () => moveCells(rail, srcSheet, src, dstSheet, top, left, options));
+  withRowsRead(rail, [srcSheet, dstSheet], () => moveCells(rail, srcSheet, src, dstSheet, top, left, options));
 
 function moveCells(
   rail: RailState,
@@ -82,17 +84,17 @@ function moveCells(
   const cannot = 'nothing on it can be moved';
   const early =
     sheetOfCellsProblem(rail, source, cannot) ?? (across ? sheetOfCellsProblem(rail, target, cannot) : null);
-  if (early) return refuse(early);
+  if (early) return refused(early);
   const [dr, dc] = [top - from.top, left - from.left];
-  if (!across && dr === 0 && dc === 0) return refuse('Those cells are there already.');
+  if (!across && dr === 0 && dc === 0) return refused('Those cells are there already.');
   const moved = (area: Area): Area => offset(area, dr, dc);
   const landed = moved(from);
   if (top < 1 || left < 1 || landed.bottom > MAX_ROW || landed.right > MAX_COL) {
-    return refuse('That would go past the edge of the sheet.');
+    return refused('That would go past the edge of the sheet.');
   }
   if (cellsIn(from) > MAX_PASTE_CELLS) {
     const [cells, most] = [cellsIn(from), MAX_PASTE_CELLS].map(counted);
-    return refuse(`That is ${cells} cells. This app moves up to ${most} at a time.`);
+    return refused(`That is ${cells} cells. This app moves up to ${most} at a time.`);
   }
   // Whole columns have more cells than that.
   const lines = given ?? (wholeKind(from) === 'rows' ? 'rows' : null);
@@ -108,9 +110,10 @@ function moveCells(
     beside ??
     blockProblem(rail, block) ??
     rulesStay(rail, block) ??
+    printedStays(rail, block) ??
     (joined.length > 0 ? rail.ask.lockStops(rail, source, 'join', null) : null) ??
     joinsProblem(rail, target, joined.map(moved));
-  if (problem) return refuse(problem);
+  if (problem) return refused(problem);
 
   const cells: CellMove = { from, dr, dc, source, target, landed, joins };
   const taken = linesTaken(rail, lines === null ? [] : linesMoved(rail, cells, lines));
@@ -119,8 +122,8 @@ function moveCells(
   const members = new Members(rail, group, { everyLook: taken.looks });
   const rewrites = rewritesFor(rail, block);
   if (!rewrites.ok) return rewrites;
-  const refused = gather(rail, members, cells, rewrites, today);
-  if (refused !== null) return refuse(refused);
+  const ungathered = gather(rail, members, cells, rewrites, today);
+  if (ungathered !== null) return refused(ungathered);
   const leader = {
     ...ledEntry(rail, group, target, landed, 'move'),
     from,
@@ -148,7 +151,9 @@ function moveCells(
       members.put();
       putJoins(rail, { sheet: target, part, group }, joined.map(moved));
       putFollowing(rail, rewrites.following, group, source);
+      if (!across) moveSparklines(rail, block, group);
       carryBlock(rail, block, group);
+      movePrinted(rail, block, group);
       moveRules(rail, block, { ...rewrites, ...rewrites.following }, group);
     },
     { heights: false, left: 'So the cells are left where they are.' },
@@ -167,7 +172,7 @@ function linesMoved(
   const isTaken = (at: number): boolean => source === target && at >= first + by && at <= last + by;
   return moving.flatMap(from => {
     const like = lineNow(rail, source, axis, from);
-    const left = isTaken(from) ? [] : [{ sheet: source, axis, at: from, like: { ...like, look: null } } as const];
+    const left = isTaken(from) ? [] : [{ sheet: source, axis, at: from, like: { ...like, need: null } } as const];
     return [{ sheet: target, axis, at: from + by, like }, ...left];
   });
 }
@@ -177,7 +182,7 @@ type ReadCell = {
   readonly col: number;
   readonly value: EntryValue;
   /** Null leaves the cell's own. */
-  readonly look: StyleNeed | null;
+  readonly need: StyleNeed | null;
 };
 
 /** What the move writes, in its order: the cells left behind, the cells where they went, the formulas that read them. */
@@ -207,14 +212,14 @@ function gather(
         sheet,
         area: EVERY_CELL,
         by: [0, 0] as const,
-        written: readers.map(({ row, col, value }) => ({ row, col, value, look: null })),
+        written: readers.map(({ row, col, value }) => ({ row, col, value, need: null })),
       }),
     ),
   ];
   for (const { sheet, area, by, written } of steps) {
     const follows = written !== cells;
     const checks = new CellChecks(rail, sheet, area, follows ? FOLLOWING : TOGETHER);
-    for (const { row, col, value, look } of written) {
+    for (const { row, col, value, need } of written) {
       const made = checks.entry(row + by[0], col + by[1], { copied: value, today });
       if (!made.ok) {
         const at = `${sheetRef(sheetInfo(rail, sheet)?.name ?? '')}!${cellRef(row, col)}`;
@@ -222,7 +227,7 @@ function gather(
           ? `The formula in ${at} reads these cells, and would have to follow them. ${made.why}`
           : made.why;
       }
-      members.value(made, look);
+      members.value(made, need);
     }
     const reached = checks.reached();
     if (reached !== null) return reached;
@@ -256,7 +261,7 @@ function cellsMoving(
       const text = held.value.kind === 'f' ? moving.get(cellKey(source, row, col)) : undefined;
       const moved = held.value.kind === 'f' && text !== undefined ? { ...held.value, text } : held.value;
       const value = goesAlong({ row, col }) ? BLANK : moved;
-      cells.push({ row, col, value, look: lookOf(rail, source, row, col) });
+      cells.push({ row, col, value, need: needOf(rail, source, row, col) });
     }
   }
   return cells;
@@ -273,7 +278,7 @@ function leave(
 ): string | null {
   const part = sheetInfo(rail, source)?.part as string;
   const checks = new CellChecks(rail, source, from, TOGETHER);
-  for (const { row, col, look } of cells) {
+  for (const { row, col, need } of cells) {
     if (standingIn(rail, placeKey(part, row, col))) {
       const made = checks.entry(row, col, { copied: BLANK, today });
       if (!made.ok) return made.why;
@@ -282,7 +287,7 @@ function leave(
     }
     const refused = checks.emptied(row, col);
     if (refused) return refused.why;
-    if (look && (look.base !== PLAIN.base || !saysNothing(look))) members.look(source, part, row, col, PLAIN);
+    if (need && (need.base !== PLAIN.base || !saysNothing(need))) members.need(source, part, row, col, PLAIN);
   }
   return checks.reached();
 }

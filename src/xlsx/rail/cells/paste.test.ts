@@ -51,7 +51,7 @@ test('what is typed or formatted over a paste gives the pasted back', () => {
   const rail = madeRail({ One: { A1: 1 } });
   const A1 = parseRange('A1')!;
   rail.format(0, parseRange('C9')!, 'bold', true);
-  assert.ok(rail.paste(0, 1, 1, [[{ ...VALUE(5), look: rail.lookOf(0, 9, 3) }]]).ok);
+  assert.ok(rail.paste(0, 1, 1, [[{ ...VALUE(5), need: rail.needOf(0, 9, 3) }]]).ok);
   const bold = () => rail.showsAll(0, A1, 'bold', true);
   // Also what the file itself had there is a change of what was pasted.
   for (const value of [7, 1]) {
@@ -117,9 +117,9 @@ test('what cannot be pasted is refused in a sentence, and nothing of it stands',
 test("another program's text is read as typing reads it, a copied look goes whole", () => {
   const rail = madeRail({ One: { A1: 0.5 } });
   rail.format(0, parseRange('A1')!, 'bold', true);
-  const look = rail.lookOf(0, 1, 1);
+  const need = rail.needOf(0, 1, 1);
   assert.ok(
-    rail.paste(0, 3, 1, [[{ input: '12%' }, { input: '=A1*2' }, { look }, { input: '', look }]], { how: 'text' }).ok,
+    rail.paste(0, 3, 1, [[{ input: '12%' }, { input: '=A1*2' }, { need }, { input: '', need }]], { how: 'text' }).ok,
   );
   assert.deepEqual(
     ['A3', 'B3', 'C3'].map(ref => held(rail, ref)),
@@ -300,9 +300,9 @@ test('what stands beside cells keeps them where they are', () => {
     ['<hyperlinks><hyperlink ref="A5" location="One!A9"/></hyperlinks>', /^A5 has a link\. Moving cells over one/],
     [
       ext(
-        '<x14:sparklineGroups><x14:sparklineGroup><x14:sparklines><x14:sparkline><xm:f>One!J1:J3</xm:f><xm:sqref>A2</xm:sqref></x14:sparkline></x14:sparklines></x14:sparklineGroup></x14:sparklineGroups>',
+        '<x14:sparklineGroups><x14:sparklineGroup><x14:sparklines><x14:sparkline><xm:f>One!J1:J3</xm:f><xm:sqref>A5</xm:sqref></x14:sparkline></x14:sparklines></x14:sparklineGroup></x14:sparklineGroups>',
       ),
-      /^A2 has a sparkline/,
+      /^A5 has a sparkline, which these cells would go over/,
     ],
     [
       '<conditionalFormatting sqref="J1"><cfRule type="expression" priority="1"><formula>A2&gt;1</formula></cfRule></conditionalFormatting>',
@@ -318,9 +318,9 @@ test('what stands beside cells keeps them where they are', () => {
 
 test('a pasted look stands where it says something, whatever is taken back under it', () => {
   const rail = madeRail({ One: { A1: 1, A2: 2 } });
-  const plain = rail.lookOf(0, 9, 9);
+  const plain = rail.needOf(0, 9, 9);
   const formats = () => rail.list().filter(({ kind }) => kind === 'format').length;
-  const item = { ...VALUE(7), look: plain };
+  const item = { ...VALUE(7), need: plain };
   const quiet = rail.paste(0, 1, 1, [[item], [item]]);
   assert.ok(quiet.ok);
   assert.equal(formats(), 0);
@@ -329,6 +329,6 @@ test('a pasted look stands where it says something, whatever is taken back under
   assert.ok(bold.ok);
   assert.ok(rail.paste(0, 1, 1, [[item]]).ok);
   assert.equal(formats(), 2);
-  const isBold = (row: number, col: number) => rail.lookOf(0, row, col).font?.bold === true;
+  const isBold = (row: number, col: number) => rail.needOf(0, row, col).font?.bold === true;
   assert.deepEqual([isBold(1, 1), isBold(2, 1)], [false, true]);
 });

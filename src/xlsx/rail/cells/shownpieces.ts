@@ -3,12 +3,12 @@
  * block, with nothing for the rows out of sight. Each piece as a change of its own would ask everything anew.
  */
 import type { Area } from '../../read/types.ts';
-import { contentAt, lookOf } from '../contents.ts';
-import { rowsKept } from '../frame.ts';
+import { contentAt, needOf } from '../contents.ts';
+import { withRowsRead } from '../frame.ts';
 import { type FormatValue, unspelledMoney, validFormat } from '../looks/format.ts';
 import { sheetFormatProblem, stylesProblem } from '../looks/formatchecks.ts';
 import { withAttribute } from '../looks/looks.ts';
-import { refuse } from '../state.ts';
+import { refused } from '../state.ts';
 import type { FormatAttribute, Refusal, SheetKey, StyleNeed } from '../types/entries.ts';
 import type { RailState } from '../types/state.ts';
 import type { LedMade } from './led.ts';
@@ -51,21 +51,19 @@ function formatPieces(
     sheetFormatProblem(rail, sheet) ??
     stylesProblem(rail) ??
     pasteProblem(rail, sheet, top, left, bottom - top + 1, right - left + 1);
-  if (problem) return refuse(problem);
+  if (problem) return refused(problem);
   if (changes.some(([attribute, to]) => attribute === 'numFmt' && unspelledMoney(rail, Number(to)))) {
-    return refuse("Money formats cannot be written for this computer's currency setting yet.");
+    return refused("Money formats cannot be written for this computer's currency setting yet.");
   }
   // Cells that look alike go on sharing one look.
   const made = new Map<StyleNeed, PasteItem>();
   const items = itemsOf(area, pieces, (row, col) => {
-    const was = lookOf(rail, sheet, row, col);
+    const was = needOf(rail, sheet, row, col);
     const known = made.get(was);
     if (known) return known;
-    const look = changes.reduce(
-      (need, [attribute, to]) => withAttribute(rail, need, attribute as FormatAttribute, to),
-      was,
-    );
-    const item = { look };
+    const item = {
+      need: changes.reduce((need, [attr, to]) => withAttribute(rail, need, attr as FormatAttribute, to), was),
+    };
     made.set(was, item);
     return item;
   });
@@ -82,7 +80,7 @@ function clearPieces(
 ): LedMade | Refusal {
   const { top, left, bottom, right } = area;
   const problem = pasteProblem(rail, sheet, top, left, bottom - top + 1, right - left + 1);
-  if (problem) return refuse(problem);
+  if (problem) return refused(problem);
   const empty: PasteItem = { value: { kind: 'blank', v: null } };
   const items = itemsOf(area, pieces, (row, col) => {
     const held = contentAt(rail, sheet, row, col);
@@ -98,7 +96,7 @@ export const piecesMembers = (rail: RailState) => ({
     pieces: readonly Area[],
     changes: readonly (readonly [string, FormatValue])[],
     words: string,
-  ) => rowsKept(rail, [sheet], () => formatPieces(rail, sheet, area, pieces, changes, words)),
+  ) => withRowsRead(rail, [sheet], () => formatPieces(rail, sheet, area, pieces, changes, words)),
   clearPieces: (sheet: SheetKey, area: Area, pieces: readonly Area[], words: string) =>
-    rowsKept(rail, [sheet], () => clearPieces(rail, sheet, area, pieces, words)),
+    withRowsRead(rail, [sheet], () => clearPieces(rail, sheet, area, pieces, words)),
 });

@@ -32,15 +32,15 @@ type LinesTaken = {
 
 /** Lines that are to be like others. Nothing is changed before `put`: a line may be copied from one that is gone over. */
 export function linesTaken(rail: RailState, lines: readonly LineWanted[]): LinesTaken | Refusal {
-  const looked = new Runs<StyleNeed>();
+  const needs = new Runs<StyleNeed>();
   const sized = new Runs<number | null>();
   for (const { sheet, axis, at, like } of lines) {
     const now = lineNow(rail, sheet, axis, at);
-    const [was, look] = [keyOfNeed(now.look ?? PLAIN), like.look ?? PLAIN];
-    if (was !== keyOfNeed(look)) {
+    const [was, need] = [keyOfNeed(now.need ?? PLAIN), like.need ?? PLAIN];
+    if (was !== keyOfNeed(need)) {
       const locked = rail.ask.lockStops(rail, sheet, 'looks', null);
       if (locked) return { ok: false, why: locked };
-      looked.add({ sheet, axis, at }, look, keyOfNeed(look));
+      needs.add({ sheet, axis, at }, need, keyOfNeed(need));
     }
     if (like.size === now.size) continue;
     const why = linesProblem(rail, sheet, at, at, axis);
@@ -49,9 +49,9 @@ export function linesTaken(rail: RailState, lines: readonly LineWanted[]): Lines
   }
   return {
     ok: true,
-    looks: looked.all.length > 0,
+    looks: needs.all.length > 0,
     put: group => {
-      for (const run of looked.all) putLook(rail, run, group);
+      for (const run of needs.all) putLook(rail, run, group);
       for (const run of sized.all) putSize(rail, run, group);
     },
   };

@@ -1,7 +1,7 @@
 /** Whether the workbook is worked out by hand or as one goes: a setting of the workbook part that changes no answer. */
 import { type CalcMode, modeOf, withMode } from '../../calc/calcmode.ts';
 import { putText, textNow } from '../replay/replayparts.ts';
-import { entryAt, kept, nextId, original, put, putAway, readOnlyProblem, refuse } from '../state.ts';
+import { entryAt, kept, nextId, original, put, putAway, readOnlyProblem, refused } from '../state.ts';
 import type { RailResult } from '../types/entries.ts';
 import type { RailFeature, RailState } from '../types/state.ts';
 
@@ -16,9 +16,9 @@ const calcModeChanged = (rail: RailState): boolean => entryAt(rail, 'calcmode', 
 /** By hand, or as one goes again: a file that leaves what-if tables out keeps leaving them out. */
 function setCalcMode(rail: RailState, manual: boolean): RailResult {
   const readOnly = readOnlyProblem(rail);
-  if (readOnly) return refuse(readOnly);
+  if (readOnly) return refused(readOnly);
   if (!original(rail, rail.book.workbookPart).roundTrips) {
-    return refuse(
+    return refused(
       "This workbook's settings are stored in a way this app cannot write back exactly as it was, so they are left as they are.",
     );
   }

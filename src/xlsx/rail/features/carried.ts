@@ -11,7 +11,7 @@ import { areasNamed } from '../../tools/links.ts';
 import { boxBy } from '../../tools/noteboxes.ts';
 import type { LinkTarget, NoteBox } from '../../tools/types.ts';
 import { areaRef, cellRef, cellsIn, covers, inArea, meets } from '../areas.ts';
-import { base, olderBlocks } from '../frame.ts';
+import { framed, olderBlocks } from '../frame.ts';
 import { sheetInfo } from '../identity.ts';
 import { at } from '../replay/ground.ts';
 import { fileBoxes, manyNumbers, notePartsOf } from '../replay/noteparts.ts';
@@ -31,7 +31,7 @@ type CellsWent = {
 };
 
 /** A block cut on one sheet and where it lands, maybe on another. */
-type BlockWent = {
+export type BlockWent = {
   readonly source: SheetKey;
   readonly target: SheetKey;
   readonly from: Area;
@@ -56,7 +56,7 @@ export function carriedProblem(rail: RailState, sheet: SheetKey, block: Area): s
   return standingProblem(rail, sheet, block, sheet);
 }
 
-/** The same of links, notes and conversations alone, which may go to another sheet. */
+/** Why a block's links, notes and conversations cannot go with it, also to another sheet, or null. */
 function standingProblem(rail: RailState, sheet: SheetKey, block: Area, target: SheetKey): string | null {
   const inBlock = (cell: CellPlace): boolean => inArea(cell, block);
   const links = linksOn(rail, sheet).filter(({ area, ref }) =>
@@ -120,7 +120,7 @@ function unreadNote(
   const { notes } = notePartsOf(rail, sheetInfo(rail, sheet)?.part ?? '');
   if (!notes) return null;
   const refs = new Set(known.map(({ ref }) => ref));
-  const tag = findTags(base(rail, notes.part), 'comment').find(one => {
+  const tag = findTags(framed(rail, notes.part), 'comment').find(one => {
     const ref = attr(one, 'ref') ?? '';
     const place = parseRef(ref);
     return place && inArea(place, block) && !refs.has(ref) && !madeAt(rail, sheet, ref);
@@ -157,7 +157,7 @@ export function carry(rail: RailState, sheet: SheetKey, went: LinesWent, group: 
   carryNotes(rail, { source: sheet, target: sheet, at }, group);
 }
 
-/** The same for a block that was cut, and what stands on its cells. */
+/** Takes what stands on the cells of a cut block along, as members of the change that an id leads. */
 export function carryBlock(rail: RailState, { source, target, from, landed }: BlockWent, group: number): void {
   const [down, across] = [landed.top - from.top, landed.left - from.left];
   const links = linksOn(rail, source).flatMap(({ area, target: to, location, tooltip, display }) =>

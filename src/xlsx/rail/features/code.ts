@@ -3,7 +3,7 @@ import { withModule } from '../../macro/projectwriter.ts';
 import type { ModuleCode } from '../../macro/types.ts';
 import { bytesPart } from '../../read/parts.ts';
 import { readRels, relatedPart } from '../../read/workbook.ts';
-import { kept, nextId, put, readOnlyProblem, refuse, standing } from '../state.ts';
+import { kept, nextId, put, readOnlyProblem, refused, standing } from '../state.ts';
 import type { RailResult, VbaEntry } from '../types/entries.ts';
 import type { RailFeature, RailState } from '../types/state.ts';
 
@@ -54,9 +54,9 @@ function codeProblem(rail: RailState): string | null {
 /** Puts a module's code in the project, in place of what the module had; `words` say it in the list of changes. */
 function changeCode(rail: RailState, { name, code }: ModuleCode, words: string): RailResult {
   const problem = codeProblem(rail);
-  if (problem) return refuse(problem);
+  if (problem) return refused(problem);
   const written = withModule(projectNow(rail)!, { name, code });
-  if (!written.ok) return refuse(written.why);
+  if (!written.ok) return refused(written.why);
   const entry: VbaEntry = {
     id: nextId(rail),
     kind: 'vba',

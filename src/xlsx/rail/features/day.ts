@@ -8,7 +8,7 @@ import { freshAnswers } from '../fileanswers.ts';
 import { todayOf } from '../frame.ts';
 import { recalculation, storedAnswer } from '../recalc.ts';
 import { sameValue } from '../samevalue.ts';
-import { entryAt, keep, listedSince, nextId, put, putBack, readOnlyProblem, refuse, restore } from '../state.ts';
+import { copy, entryAt, listedSince, nextId, put, putBack, readOnlyProblem, refused, restore } from '../state.ts';
 import type { CellKey, RailResult } from '../types/entries.ts';
 import type { AnswerValue } from '../types/questions.ts';
 import type { RailState } from '../types/state.ts';
@@ -16,15 +16,15 @@ import type { RailState } from '../types/state.ts';
 /** Works everything out for a day. No change where every answer is that day's already. */
 function workOutFor(rail: RailState, today: Today): RailResult {
   const readOnly = readOnlyProblem(rail);
-  if (readOnly) return refuse(readOnly);
-  const before = keep(rail);
+  if (readOnly) return refused(readOnly);
+  const before = copy(rail);
   const shown = freshAnswers(rail);
   const entry = { id: nextId(rail), kind: 'day', sheet: null, part: null, ref: '', today } as const;
   put(rail, entry);
   const worked = recalculation(rail);
   if (worked.ok && movedOn(rail, shown)) return { ok: true, entry };
   putBack(rail, before);
-  return worked.ok ? { ok: true, entry: null } : refuse(`${worked.why}. So every answer stays as it is.`);
+  return worked.ok ? { ok: true, entry: null } : refused(`${worked.why}. So every answer stays as it is.`);
 }
 
 function movedOn(rail: RailState, shown: ReadonlyMap<CellKey, AnswerValue>): boolean {
@@ -38,7 +38,7 @@ function movedOn(rail: RailState, shown: ReadonlyMap<CellKey, AnswerValue>): boo
 
 /** Begins a day for the change that follows. False, with the day as it was, where not everything works out on it. */
 function beginDay(rail: RailState, today: Today): boolean {
-  const before = keep(rail);
+  const before = copy(rail);
   put(rail, { id: nextId(rail), kind: 'day', sheet: null, part: null, ref: '', today });
   const worked = recalculation(rail).ok;
   if (!worked) putBack(rail, before);

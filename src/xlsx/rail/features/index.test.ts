@@ -32,7 +32,7 @@ const need = (rail: Rail, ref: string) => rail.styledCells().find(cell => cell.r
 /** What the parts say is what the rail says, and with everything taken back they are as opened. */
 function assertSound(rail: Rail): void {
   assertFormatting(rail, rail.parts());
-  const before = rail.keep();
+  const before = rail.copy();
   for (let [newest] = rail.list(); newest; [newest] = rail.list()) rail.undo(newest.group ?? newest.id);
   assert.deepEqual([...rail.parts().keys()], []);
   rail.putBack(before);
@@ -197,8 +197,8 @@ test('what Delete leaves alone', () => {
 
 test('joining keeps the first value, gives every cell its look, and separating leaves no trace', () => {
   const rail = madeRail({ A: { A1: styledCell('A1', 1, 1), B1: 2, B2: 'x', D1: ['SUM(B1:B2)', 2] } });
-  assert.deepEqual(rail.joinLoses(0, area('A1:B2')), { count: 2, keep: 'A1' });
-  assert.equal(rail.joinLoses(0, area('A1:B2'), { across: true }).keep, "Each row's first cell with something in it");
+  assert.deepEqual(rail.joinLoses(0, area('A1:B2')), { count: 2, stays: 'A1' });
+  assert.equal(rail.joinLoses(0, area('A1:B2'), { across: true }).stays, "Each row's first cell with something in it");
   const joined = rail.join(0, area('A1:B2'), { centre: true });
   assert.ok(joined.ok && joined.entry);
   assert.equal(joined.emptied, 2);

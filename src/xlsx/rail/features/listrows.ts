@@ -10,7 +10,7 @@ import { inArea, meets } from '../areas.ts';
 import { CellChecks } from '../cells/cellchecks.ts';
 import { allOrNothing, type LedMade, ledEntry, Members } from '../cells/led.ts';
 import { sheetOfCellsProblem } from '../checks.ts';
-import { contentAt, lookOf } from '../contents.ts';
+import { contentAt, needOf } from '../contents.ts';
 import { sheetInfo } from '../identity.ts';
 import { stylesProblem } from '../looks/formatchecks.ts';
 import { keyOfNeed } from '../looks/looks.ts';
@@ -18,8 +18,8 @@ import { objectsNow } from '../objects.ts';
 import { nextId } from '../state.ts';
 import type { FormulaText, Refusal, SheetKey } from '../types/entries.ts';
 import type { RailState } from '../types/state.ts';
+import { needLike } from './growth.ts';
 import { copyRules } from './rulecopies.ts';
-import { lookLike } from './tablerows.ts';
 
 /** Of so many rows above, so many have to look alike, and so many to have a formula: Excel's own numbers. */
 const ROWS = 5;
@@ -103,7 +103,7 @@ function formulasGoingOn(
 /** The cell above whose look most of the last rows have in a column. */
 function lookedAbove(rail: RailState, sheet: SheetKey, { row, col }: CellPlace): CellPlace | null {
   const rows = Array.from({ length: Math.min(ROWS, row - 1) }, (_, up) => row - 1 - up);
-  const alike = Map.groupBy(rows, at => keyOfNeed(lookOf(rail, sheet, at, col)));
+  const alike = Map.groupBy(rows, at => keyOfNeed(needOf(rail, sheet, at, col)));
   const most = [...alike.values()].find(same => same.length >= LOOK_ALIKE);
   return most ? { row: most[0]!, col } : null;
 }
@@ -154,13 +154,13 @@ function goOnList(
   const checks = new CellChecks(rail, sheet, whole);
   let any = false;
   for (const { value, like, ...cell } of given) {
-    const look = like && lookLike(rail, sheet, cell, like);
-    any ||= value !== null || look !== null;
+    const need = like && needLike(rail, sheet, cell, like);
+    any ||= value !== null || need !== null;
     if (value !== null) {
       const made = checks.entry(row, cell.col, { copied: value, today });
       if (!made.ok) return made;
-      members.value(made, look);
-    } else if (look) members.look(sheet, part, row, cell.col, look);
+      members.value(made, need);
+    } else if (need) members.need(sheet, part, row, cell.col, need);
   }
   if (!any) return null;
   const why = checks.reached();

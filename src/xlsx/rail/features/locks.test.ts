@@ -195,10 +195,10 @@ test('a look from elsewhere leaves the cells of a locked sheet the marks they ha
     [true, true],
     [false, false],
   ]);
-  const look = (ref: string) => ({ look: rail.lookOf(0, area(ref).top, area(ref).left) });
+  const look = (ref: string) => ({ need: rail.needOf(0, area(ref).top, area(ref).left) });
   // The free cell's look over the locked ones, the locked one's over a free one, and a look cleared.
   const pasted = [rail.paste(0, 1, 1, [[look('B1'), null, look('B1'), look('A1')]], { how: 'formats' })];
-  pasted.push(rail.paste(0, 1, 2, [[{ look: { base: 0 } }]], { how: 'clear-looks' }));
+  pasted.push(rail.paste(0, 1, 2, [[{ need: { base: 0 } }]], { how: 'clear-looks' }));
   assert.deepEqual(
     pasted.map(({ ok }) => ok),
     [true, true],

@@ -25,7 +25,7 @@ import { formatAt } from '../looks/looks.ts';
 import { columnNeeds, needAt, rowNeeds } from '../looks/styled.ts';
 import { putText, textNow } from '../replay/replayparts.ts';
 import { runAt } from '../runs.ts';
-import { entryAt, inOrder, keptFor, nextId, original, put, readOnlyProblem, refuse, stands } from '../state.ts';
+import { entryAt, inOrder, keptFor, nextId, original, put, readOnlyProblem, refused, stands } from '../state.ts';
 import type { RailResult, SheetKey, StyleNeed } from '../types/entries.ts';
 import type { LockedAct } from '../types/questions.ts';
 import type { RailFeature, RailState } from '../types/state.ts';
@@ -192,7 +192,7 @@ function lockProblem(rail: RailState, sheet: SheetKey): string | null {
     : null;
 }
 
-/** The same for the lock on the workbook's tabs. */
+/** Why the lock on the workbook's tabs cannot be changed, or null. */
 function bookLockProblem(rail: RailState): string | null {
   const readOnly = readOnlyProblem(rail);
   if (readOnly) return readOnly;
@@ -221,22 +221,22 @@ function lockSheet(
   { hash = null, allow = [], select = 'all' }: SheetLockChange,
 ): RailResult {
   const problem = lockProblem(rail, sheet);
-  if (problem) return refuse(problem);
-  if (lockNow(rail, sheet).on) return refuse('This sheet is locked already.');
-  if (!SELECTS.includes(select)) return refuse('That is not a choice of what may be chosen.');
+  if (problem) return refused(problem);
+  if (lockNow(rail, sheet).on) return refused('This sheet is locked already.');
+  if (!SELECTS.includes(select)) return refused('That is not a choice of what may be chosen.');
   const allowed = new Set(allow as readonly Allowance[]);
-  if ([...allowed].some(key => !ALLOWED.has(key))) return refuse('That is not something a lock lets through.');
+  if ([...allowed].some(key => !ALLOWED.has(key))) return refused('That is not something a lock lets through.');
   const chosen = select as SheetLock['select'];
   return sheetLocked(rail, sheet, { ...NO_LOCK, on: true, hash, allow: allowed, select: chosen });
 }
 
 function unlockSheet(rail: RailState, sheet: SheetKey): RailResult {
   const problem = lockProblem(rail, sheet);
-  if (problem) return refuse(problem);
+  if (problem) return refused(problem);
   const lock = lockNow(rail, sheet);
-  if (!lock.on) return refuse('This sheet is not locked.');
+  if (!lock.on) return refused('This sheet is not locked.');
   if (!canBeOpened(lock)) {
-    return refuse("This sheet's lock is of an older kind. Unlocking it is not built yet.");
+    return refused("This sheet's lock is of an older kind. Unlocking it is not built yet.");
   }
   // What it let through stays said, as Excel keeps it, for the next lock.
   return sheetLocked(rail, sheet, { ...NO_LOCK, allow: new Set(ZERO.filter(key => lock.allow.has(key))) });
@@ -251,20 +251,20 @@ function sheetLocked(rail: RailState, sheet: SheetKey, now: SheetLock): RailResu
 
 function lockBook(rail: RailState, { hash = null }: { readonly hash?: LockHash | null }): RailResult {
   const problem = bookLockProblem(rail);
-  if (problem) return refuse(problem);
+  if (problem) return refused(problem);
   return bookLockNow(rail).on
-    ? refuse("This workbook's tabs are locked already.")
+    ? refused("This workbook's tabs are locked already.")
     : bookLocked(rail, { ...NO_BOOK_LOCK, on: true, hash });
 }
 
 function unlockBook(rail: RailState): RailResult {
   const problem = bookLockProblem(rail);
-  if (problem) return refuse(problem);
+  if (problem) return refused(problem);
   const lock = bookLockNow(rail);
-  if (!lock.on) return refuse("This workbook's sheets are not locked.");
+  if (!lock.on) return refused("This workbook's sheets are not locked.");
   return canBeOpened(lock)
     ? bookLocked(rail, NO_BOOK_LOCK)
-    : refuse("This workbook's lock is of an older kind. Unlocking it is not built yet.");
+    : refused("This workbook's lock is of an older kind. Unlocking it is not built yet.");
 }
 
 const NO_BOOK_LOCK: BookLock = { on: false, hash: null, legacy: false, windows: false, other: false };

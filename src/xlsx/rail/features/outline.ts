@@ -22,14 +22,14 @@ import { colsProblem } from '../../write/columns.ts';
 import { withFormatPr, withOutlinePr, withStandardHeight } from '../../write/sheetxml.ts';
 import { areaRef } from '../areas.ts';
 import { sheetOfCellsProblem } from '../checks.ts';
-import { base, scanOf } from '../frame.ts';
+import { framed, scanOf } from '../frame.ts';
 import { sheetInfo } from '../identity.ts';
 import { addRun } from '../lines/placedcells.ts';
 import { sheetFormatProblem } from '../looks/formatchecks.ts';
 import { hiddenReader, type LineAxis } from '../looks/sizes.ts';
 import { recalculation } from '../recalc.ts';
 import { colNow, rowNow, unlistedChanged } from '../rowsnow.ts';
-import { drop, inOrder, keptFor, nextId, partsWith, put, refuse, standing } from '../state.ts';
+import { drop, inOrder, keptFor, nextId, partsWith, put, refused, standing } from '../state.ts';
 import type { LineOutline, OutlineEntry, OutlineRun, RailResult, SheetKey } from '../types/entries.ts';
 import type { RailFeature, RailState, Replay, SheetDraft } from '../types/state.ts';
 
@@ -119,7 +119,7 @@ export type OutlineAsked = {
  * has from the workbook's font. Null when it can.
  */
 export const noRowHeight = (rail: RailState, part: string, done: string): string | null =>
-  findTag(base(rail, part), 'sheetFormatPr', 0, scanOf(rail, part).data.start) === null && usualHeight(rail) === null
+  findTag(framed(rail, part), 'sheetFormatPr', 0, scanOf(rail, part).data.start) === null && usualHeight(rail) === null
     ? `This sheet does not say its standard row height, which a sheet with groups must. ${done} in Excel.`
     : null;
 
@@ -132,21 +132,21 @@ function outlineChange(rail: RailState, sheet: SheetKey, asked: OutlineAsked): R
   const problem =
     sheetOfCellsProblem(rail, sheet, 'it has no rows or columns to group') ??
     sheetFormatProblem(rail, sheet, 'outline');
-  if (problem) return refuse(problem);
+  if (problem) return refused(problem);
   const part = sheetInfo(rail, sheet)?.part as string;
   const height = noRowHeight(rail, part, 'Group it');
-  if (height) return refuse(height);
-  if (axis === 'col' && colsProblem(base(rail, part))) {
-    return refuse("This sheet's columns are written in a way this app does not change yet.");
+  if (height) return refused(height);
+  if (axis === 'col' && colsProblem(framed(rail, part))) {
+    return refused("This sheet's columns are written in a way this app does not change yet.");
   }
   const now = linesOutline(rail, part, axis);
   const { below, right } = totalsSides(rail, part);
   const changed = linesChanged(now, axis === 'row' ? below : right, asked);
-  if (typeof changed === 'string') return refuse(changed);
+  if (typeof changed === 'string') return refused(changed);
   const runs = runsOf(now, changed.lines);
   if (runs.length === 0) return { ok: true, entry: null };
   const cannot = runsProblem(rail, axis, runs);
-  if (cannot) return refuse(cannot);
+  if (cannot) return refused(cannot);
 
   const { lo, hi } = changed;
   const area =
@@ -171,7 +171,7 @@ function outlineChange(rail: RailState, sheet: SheetKey, asked: OutlineAsked): R
   const worked = recalculation(rail);
   if (worked.ok) return { ok: true, entry, recalculated: worked.count };
   drop(rail, `o:${entry.id}`);
-  return refuse(`${worked.why}. So the rows are left as they are.`);
+  return refused(`${worked.why}. So the rows are left as they are.`);
 }
 
 /** What a change does to the lines, and of which lines the list of changes speaks; or why it does nothing. */

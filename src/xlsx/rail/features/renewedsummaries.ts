@@ -20,13 +20,13 @@ import { sameName } from '../../write/sheetnames.ts';
 import { areaRef, cellRef, eachCellOf, inArea, oneCell, sameArea } from '../areas.ts';
 import type { LedMade } from '../cells/led.ts';
 import { type PasteItem, type PasteOptions, paste } from '../cells/paste.ts';
-import { contentAt, lookOf } from '../contents.ts';
-import { baseOf } from '../frame.ts';
+import { contentAt, needOf } from '../contents.ts';
+import { framed } from '../frame.ts';
 import { sheetInfo } from '../identity.ts';
 import { reachOfSummary } from '../lines/placedbeside.ts';
 import { PLAIN } from '../looks/looks.ts';
 import { objectsNow } from '../objects.ts';
-import { kept, nextId, original, put, refuse, standing } from '../state.ts';
+import { kept, nextId, original, put, refused, standing } from '../state.ts';
 import type { CellValue, Refusal, SheetKey, StyleNeed, SummaryEntry } from '../types/entries.ts';
 import type { RailState } from '../types/state.ts';
 import { listNow, sizeProblem } from './summaries.ts';
@@ -57,7 +57,7 @@ const summariesNow = kept<readonly SummaryNow[]>(rail => {
   const tables = new Map<unknown, number>();
   for (const cache of caches) tables.set(cache, (tables.get(cache) ?? 0) + 1);
   return [
-    ...laid.flatMap(entry => asLaid(rail, entry) ?? []),
+    ...laid.flatMap(entry => asMade(rail, entry) ?? []),
     // Excel may keep one cache for several tables, which it brings up to date all at once.
     ...others.flatMap((one, at) => {
       const cache = caches[at];
@@ -69,10 +69,10 @@ const summariesNow = kept<readonly SummaryNow[]>(rail => {
 const behind = ({ book: { pkg } }: RailState, part: string, type: string): string | null =>
   relatedPart(pkg, readRels(pkg, part), type);
 
-function asLaid(rail: RailState, entry: SummaryEntry): SummaryNow | null {
-  const { laid, list } = entry;
+function asMade(rail: RailState, entry: SummaryEntry): SummaryNow | null {
+  const { grid, list } = entry;
   const area = listNow(rail, list);
-  const wordsOf = (at: number, places: readonly number[]) => places.map(place => laid.shared.get(at)![place]!);
+  const wordsOf = (at: number, places: readonly number[]) => places.map(place => grid.shared.get(at)![place]!);
   return (
     area && {
       ...entry,
@@ -81,8 +81,8 @@ function asLaid(rail: RailState, entry: SummaryEntry): SummaryNow | null {
       reach: reachOfSummary(entry),
       list: { ...list, area },
       fields: list.fields.map(({ name }) => name),
-      order: new Map([...laid.order].map(([at, places]) => [at, wordsOf(at, places)])),
-      depths: laid.rows.map(({ depth }) => depth),
+      order: new Map([...grid.order].map(([at, places]) => [at, wordsOf(at, places)])),
+      depths: grid.rows.map(({ depth }) => depth),
     }
   );
 }
@@ -93,17 +93,17 @@ function ofFile(rail: RailState, { sheet, part: table }: PivotRecord<SheetKey>, 
   const part = sheetInfo(rail, sheet)?.part;
   if (!table || !records || !part) return null;
   if ([table, cache, records].some(one => !original(rail, one).roundTrips)) return null;
-  const read = summaryIn(baseOf(rail, table) ?? '', baseOf(rail, cache) ?? '');
+  const read = summaryIn(framed(rail, table), framed(rail, cache));
   const list = read && listOf(rail, read.source);
   if (!read || !list) return null;
   const { area, name, uid, ...facts } = read;
-  const laid = { height: area.bottom - area.top + 1, width: area.right - area.left + 1 };
+  const grid = { height: area.bottom - area.top + 1, width: area.right - area.left + 1 };
   return {
     ...{ ...facts, sheet, part, area, reach: area, list },
     of: cache,
     corner: { row: area.top, col: area.left },
     table: { name, uid },
-    origin: { kind: 'file', laid, table, cache, records },
+    origin: { kind: 'file', grid, table, cache, records },
   };
 }
 
@@ -129,23 +129,23 @@ function renewSummary(
   wider: PasteOptions['wider'] = [],
 ): LedMade | Refusal {
   const { sheet, part, corner, cache, origin, list } = table;
-  const laid = laidAgain(table, fields, layout);
-  const why = sizeProblem(fields, layout, laid) ?? inTheWay(rail, table, areaOfTable({ corner, laid }));
-  if (why) return refuse(why);
-  const cells = cellsOf(rail, table, laid);
-  const laidBy = table.table.name;
-  const made = paste(rail, sheet, corner.row, corner.col, cells, { how: 'summary-renewed', wider, laidBy });
+  const grid = madeAgain(table, fields, layout);
+  const why = sizeProblem(fields, layout, grid) ?? inTheWay(rail, table, areaOfTable({ corner, grid }));
+  if (why) return refused(why);
+  const cells = cellsOf(rail, table, grid);
+  const pivot = table.table.name;
+  const made = paste(rail, sheet, corner.row, corner.col, cells, { how: 'summary-renewed', wider, pivot });
   if (!made.ok) return made;
   put(rail, {
     ...{ id: nextId(rail), kind: 'summary', sheet, part, ref: list.ref, group: made.entry.id },
     list: { sheet: list.sheet, name: list.name, ref: list.ref, table: list.table, fields },
-    ...{ corner, layout, laid, cache, table: table.table, origin, ...by },
+    ...{ corner, layout, grid, cache, table: table.table, origin, ...by },
   });
   return made;
 }
 
 /** What a table comes to for a list, its words in the order that it has. */
-function laidAgain(table: SummaryNow, fields: readonly SummaryField[], layout: SummaryRequest): SummaryTable {
+function madeAgain(table: SummaryNow, fields: readonly SummaryField[], layout: SummaryRequest): SummaryTable {
   const placeNow = (at: number): number => fields.findIndex(({ name }) => sameName(name, table.fields[at]));
   return layoutOf(fields, layout, new Map([...table.order].map(([at, words]) => [placeNow(at), words])));
 }
@@ -164,9 +164,9 @@ function cellsOf(rail: RailState, table: SummaryNow, laid: SummaryTable): readon
   const { sheet, corner, area, reach, depths } = table;
   const [last, end] = [area.bottom - area.top, area.right - area.left];
   const first = last - depths.length;
-  const at = (row: number, col: number): StyleNeed => lookOf(rail, sheet, corner.row + row, corner.col + col);
+  const at = (row: number, col: number): StyleNeed => needOf(rail, sheet, corner.row + row, corner.col + col);
   // New rows and columns look as those that are there.
-  const looks = {
+  const needs = {
     label: at(last, 0),
     inner: at(first + Math.max(0, depths.indexOf(1)), 0),
     number: at(last, end),
@@ -191,14 +191,14 @@ function cellsOf(rail: RailState, table: SummaryNow, laid: SummaryTable): readon
     const value = typeof v === 'number' ? ({ kind: 'n', v } as const) : ({ kind: 's', v } as const);
     // A field's button is none of the looks that a cell can be given, and stays where it is.
     const stays = look === 'button' && contentAt(rail, sheet, corner.row + row, corner.col + col).shown.v === v;
-    cells[row]![col] = stays ? null : looksSo(cell) ? { value } : { value, look: look === null ? PLAIN : looks[look] };
+    cells[row]![col] = stays ? null : looksSo(cell) ? { value } : { value, need: look === null ? PLAIN : needs[look] };
   }
   return cells;
 }
 
 const BLANK = { kind: 'blank', v: null } as const;
 const EMPTY: PasteItem = { value: BLANK };
-const LEFT: PasteItem = { value: BLANK, look: PLAIN };
+const LEFT: PasteItem = { value: BLANK, need: PLAIN };
 
 function isBlank(rail: RailState, sheet: SheetKey, { row, col }: CellPlace): boolean {
   const held = contentAt(rail, sheet, row, col);
@@ -215,9 +215,9 @@ function isUpToDate(
   layout: SummaryRequest,
 ): boolean {
   const { sheet, corner, area } = table;
-  const laid = laidAgain(table, fields, layout);
-  if (!sameArea(area, areaOfTable({ corner, laid }))) return false;
-  const wanted = new Map(laid.cells.map(({ row, col, v }) => [cellRef(corner.row + row, corner.col + col), v]));
+  const grid = madeAgain(table, fields, layout);
+  if (!sameArea(area, areaOfTable({ corner, grid }))) return false;
+  const wanted = new Map(grid.cells.map(({ row, col, v }) => [cellRef(corner.row + row, corner.col + col), v]));
   let isSame = true;
   eachCellOf(area, (row, col) => {
     isSame &&= saysSame(contentAt(rail, sheet, row, col).shown.v, wanted.get(cellRef(row, col)) ?? null);

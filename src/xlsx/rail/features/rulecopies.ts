@@ -13,7 +13,7 @@ import { translateFormula } from '../../write/refshift.ts';
 import { itemOver, withFormulas } from '../../write/shiftrules.ts';
 import { prefixOf } from '../../write/splice.ts';
 import { namesThere } from '../cells/namesthere.ts';
-import { base } from '../frame.ts';
+import { framed } from '../frame.ts';
 import { sheetInfo } from '../identity.ts';
 import { inOrder, put, stillStanding } from '../state.ts';
 import type { EntryOf, RailEntry, SheetKey } from '../types/entries.ts';
@@ -27,7 +27,7 @@ type Sort<Rule> = {
   readonly over: (rule: Rule, areas: readonly Area[]) => Rule;
   /** Whether it says the same at every cell, which one that reads cells beside its own does not. */
   readonly isFixed: (rule: Rule) => boolean;
-  /** The same for another sheet, whose rules are these; null for one that cannot go there. */
+  /** The rule as it goes to another sheet, whose rules are these; null for one that cannot go there. */
   readonly elsewhere: (rule: Rule, there: readonly Rule[]) => Rule | null;
   readonly isAlike: (one: Rule, other: Rule) => boolean;
 };
@@ -136,7 +136,7 @@ export function copyRules(rail: RailState, sheet: SheetKey, copied: RulesCopied,
   const source = <Rule>(now: (rail: RailState, part: string) => readonly Rule[]) =>
     from === part ? null : now(rail, from);
   // Markup goes only where its names mean the same.
-  const prefix = prefixOf(findTag(base(rail, part), 'sheetData')?.name ?? '');
+  const prefix = prefixOf(findTag(framed(rail, part), 'sheetData')?.name ?? '');
   const isKnown = (item: string): boolean => prefixOf(readTag(item, 0)?.name ?? '') === prefix;
   const [rules, colours] = [rulesNow(rail, part), coloursNow(rail, part)];
   const there = namesThere(rail, copied.from, sheet);

@@ -15,16 +15,17 @@ import { type BlockMove, translateFormula } from '../../write/refshift.ts';
 import { sameName } from '../../write/sheetnames.ts';
 import { itemOver, withFormulas } from '../../write/shiftrules.ts';
 import { areaRef } from '../areas.ts';
-import { partOfSheet, targetOf } from '../identity.ts';
+import { keyOfWritten, partOfSheet, targetOf } from '../identity.ts';
 import type { RulesRead } from '../looseformulas.ts';
-import type { SheetKey } from '../types/entries.ts';
+import { inOrder, stillStanding } from '../state.ts';
+import type { EntryOf, RailEntry } from '../types/entries.ts';
 import type { RailState } from '../types/state.ts';
-import { coloursNow, putRules, rulesNow } from './entryrules.ts';
+import type { BlockWent } from './carried.ts';
+import { coloursNow, putRules, rulesNow, rulesOpened } from './entryrules.ts';
 import { type Following, rulesFollowing } from './followers.ts';
 import { copyRules } from './rulecopies.ts';
 
-/** A block cut on one sheet, and where it lands. */
-type RulesMove = BlockMove & { readonly source: SheetKey; readonly target: SheetKey; readonly landed: Area };
+type RulesMove = BlockMove & BlockWent;
 
 /** How rules of one sort are read and written. */
 type Sort<Rule> = {
@@ -71,27 +72,31 @@ const onSource =
 
 // ---- Whether they can go --------------------------------------------------------------------------------------------------------
 
+/** What a reference of a formula, written as its first cell has it, means for all of a block of its cells. */
+function readFrom({ top, left, bottom, right, abs }: ScannedRef, piece: Area, reader: CellPlace): Area {
+  const [up, down] = [piece.top - reader.row, piece.bottom - reader.row];
+  const [back, on] = [piece.left - reader.col, piece.right - reader.col];
+  return {
+    top: top + (abs.top ? 0 : up),
+    left: left + (abs.left ? 0 : back),
+    bottom: bottom + (abs.bottom ? 0 : down),
+    right: right + (abs.right ? 0 : on),
+  };
+}
+
 /** Whether a formula reads, from each of some cells, only what goes with them or what is fixed. */
 function goesWhole(rail: RailState, text: string, cells: readonly Area[], reader: CellPlace, move: RulesMove): boolean {
   const { refs, bad } = parseFormula(text);
   const isOwn = onSource(rail, move);
   return (
     !bad &&
-    refs.every(({ sheet, external, top, left, bottom, right, abs }) => {
+    refs.every(ref => {
+      const { sheet, external, abs } = ref;
       if (external || !isOwn(sheet)) return true;
       const isFixed = abs.top && abs.left && abs.bottom && abs.right;
       // On another sheet it would have to be named.
-      if (isFixed && move.source === move.target) return !meets({ top, left, bottom, right }, move.landed);
-      return cells.every(piece => {
-        const [up, down] = [piece.top - reader.row, piece.bottom - reader.row];
-        const [back, on] = [piece.left - reader.col, piece.right - reader.col];
-        return covers(move.from, {
-          top: top + (abs.top ? 0 : up),
-          left: left + (abs.left ? 0 : back),
-          bottom: bottom + (abs.bottom ? 0 : down),
-          right: right + (abs.right ? 0 : on),
-        });
-      });
+      if (isFixed && move.source === move.target) return !meets(ref, move.landed);
+      return cells.every(piece => covers(move.from, readFrom(ref, piece, reader)));
     })
   );
 }
@@ -199,4 +204,49 @@ export function moveRules(
   const over = [...following.over, ...(source === target ? [landed] : [])].reduce(blockAround, from);
   const follows = following.over.length > 0;
   putRules(rail, source, over, { rules: rulesAfter, colours: coloursAfter, made: true, follows, group });
+}
+
+// ---- Brought back ------------------------------------------------------------------------------------------------------------------
+
+/** The cells that rules lie on, or read, which a change took away and which come back without it. */
+export function rulesBack(
+  rail: RailState,
+  isOfChange: (entry: RailEntry) => boolean,
+): readonly { readonly part: string; readonly area: Area }[] {
+  const found: { readonly part: string; readonly area: Area }[] = [];
+  function look<Rule>(
+    { part, area: over }: EntryOf<'rules'>,
+    was: readonly Rule[],
+    now: readonly Rule[],
+    sort: Sort<Rule>,
+  ) {
+    const kept = new Set(now);
+    for (const rule of was) {
+      const cells = kept.has(rule)
+        ? []
+        : sort.areas(rule).flatMap(area => (meets(area, over) ? common(area, over) : []));
+      if (cells.length === 0) continue;
+      const reader = sort.reader(cells);
+      const refs = sort.formulas(sort.over(rule, cells)).flatMap(text => parseFormula(text).refs);
+      found.push(...cells.map(area => ({ part, area })));
+      for (const ref of refs) {
+        const on = ref.sheet === null ? part : partOfSheet(rail, keyOfWritten(rail, ref.sheet.from));
+        if (on !== null && !ref.external)
+          found.push(...cells.map(piece => ({ part: on, area: readFrom(ref, piece, reader) })));
+      }
+    }
+  }
+  for (const top of inOrder(rail, 'rules')) {
+    for (let entry: RailEntry | null = top; entry?.kind === 'rules'; ) {
+      const before: RailEntry | null = stillStanding(rail, entry.under);
+      if (isOfChange(entry)) {
+        const opened = rulesOpened(rail, entry.part);
+        const under = before?.kind === 'rules' ? before : null;
+        look(entry, under?.rules ?? opened.rules, entry.rules, ENTRIES);
+        look(entry, under?.colours ?? opened.colours, entry.colours ?? opened.colours, COLOURS);
+      }
+      entry = before;
+    }
+  }
+  return found;
 }

@@ -13,7 +13,7 @@ import { overStanding } from '../recalc.ts';
 import type { CellValue, SheetKey } from '../types/entries.ts';
 import type { RailState } from '../types/state.ts';
 import { rulesNow } from './entryrules.ts';
-import { Cannot, cellsHeld, heldTo, readsBlank } from './entryrulesasked.ts';
+import { Cannot, checkedBy, listCells, readsBlank } from './entryrulesasked.ts';
 
 /** A cell, and the text that came for it. */
 type Came = CellPlace & { readonly input: string };
@@ -58,7 +58,7 @@ class Lists {
     const areas = literal || !formula1 ? null : this.#calc.cellsNamed(this.#sheet, formula1, { row, col, anchor });
     if (!literal && !areas) return true;
     const name = areas ? JSON.stringify(areas) : `${formula1}`;
-    const taken = this.#known.get(name) ?? takenBy(literal ? { literal } : { cells: cellsHeld(this.#calc, areas!) });
+    const taken = this.#known.get(name) ?? takenBy(literal ? { literal } : { cells: listCells(this.#calc, areas!) });
     this.#known.set(name, taken);
     return taken(value, input);
   }
@@ -68,7 +68,7 @@ class Lists {
 function meets(rail: RailState, calc: Calculator, sheet: SheetKey, { row, col, rule, value }: Asked): boolean {
   if (readsBlank(calc, sheet, { row, col }, rule)) return true;
   try {
-    return heldTo(rail, rule, value, text => {
+    return checkedBy(rail, rule, value, text => {
       const worked = calc.evaluateRule(sheet, row, col, text.replace(/^=/, ''), rule.anchor ?? { row, col });
       if (worked === null) throw new Cannot('it could not be worked out');
       return worked;

@@ -15,7 +15,7 @@ import { linesProblem } from '../looks/sizes.ts';
 import { objectsNow } from '../objects.ts';
 import { recalculation } from '../recalc.ts';
 import { rowsNow } from '../rowsnow.ts';
-import { nextId, original, put, refuse, restore } from '../state.ts';
+import { nextId, original, put, refused, restore } from '../state.ts';
 import type { Accepted, Refusal, SheetKey, SiftEntry } from '../types/entries.ts';
 import type { RailState } from '../types/state.ts';
 import { type SiftState, shownPieces, siftNow } from './siftedrows.ts';
@@ -87,7 +87,7 @@ function sift(
   const table = objectsNow(rail).tables.find(one => one.sheet === sheet && one.part === target);
   const area = table ? { ...asked, bottom: Math.min(asked.bottom, lessTotalsRow(table).bottom) } : asked;
   const problem = siftProblem(rail, sheet, { target, area, off }, table !== undefined) ?? columnsProblem(columns);
-  if (problem) return refuse(problem);
+  if (problem) return refused(problem);
 
   const now = siftNow(rail, part, target);
   const stays = now !== null && !now.off && sameArea(now.area, area);
@@ -109,14 +109,14 @@ function sift(
     head: stays ? now.head : null,
     sortState: stays ? now.sortState : null,
     rowsHidden,
-    had: now !== null && now.entry === null,
+    had: now !== null && now.entry === null && keepsBack(now),
     named: target === null ? namedBy(now, off ? null : area) : null,
   };
   const before = put(rail, entry);
   const worked = recalculation(rail);
   if (!worked.ok) {
     restore(rail, keyOfEntry(entry), before);
-    return refuse(`${worked.why}. So nothing is sifted.`);
+    return refused(`${worked.why}. So nothing is sifted.`);
   }
   return { ok: true, entry, hidden: hidden.size, recalculated: worked.count };
 }

@@ -23,8 +23,8 @@ import { rowAt } from '../../write/place.ts';
 import { areaRef, oneCell } from '../areas.ts';
 import { CellChecks } from '../cells/cellchecks.ts';
 import { Members } from '../cells/led.ts';
-import { lookOf } from '../contents.ts';
-import { base, scanOf } from '../frame.ts';
+import { needOf } from '../contents.ts';
+import { framed, scanOf } from '../frame.ts';
 import { partOfSheet, sheetInfo } from '../identity.ts';
 import { keyOfEntry } from '../kinds.ts';
 import { shiftApply, shiftCheck } from '../lines/lines.ts';
@@ -32,7 +32,7 @@ import { stylesProblem } from '../looks/formatchecks.ts';
 import { heightsProblem } from '../looks/rowfit.ts';
 import { recalculation } from '../recalc.ts';
 import { rowNow } from '../rowsnow.ts';
-import { drop, inOrder, keep, nextId, put, putBack, refuse } from '../state.ts';
+import { copy, drop, inOrder, nextId, put, putBack, refused } from '../state.ts';
 import type { EntryKey, EntryValue, RailEntry, Refusal, SheetKey, SubtotalsEntry } from '../types/entries.ts';
 import type { RailState } from '../types/state.ts';
 import { counted } from '../words.ts';
@@ -107,18 +107,18 @@ function levelOf(
 // ---- Putting them in ---------------------------------------------------------------------------------------------------------------
 
 /** A refusal on the way: everything is put back. It never leaves this file. */
-class Refused extends Error {}
+class NoTotals extends Error {}
 
 /** Makes the change whole, or leaves what stands as it stood. */
 function whole<T>(rail: RailState, change: () => T): T | Refusal {
-  const before = keep(rail);
+  const before = copy(rail);
   let stands = false;
   try {
     const made = change();
     stands = true;
     return made;
   } catch (fault) {
-    if (fault instanceof Refused) return refuse(fault.message);
+    if (fault instanceof NoTotals) return refused(fault.message);
     throw fault;
   } finally {
     if (!stands) putBack(rail, before);
@@ -131,7 +131,7 @@ const MOST_GROUPS = 3000;
 const notHere = (why: string): string => `This list cannot be totalled here: ${why}.`;
 
 const insist = (problem: string | null): void => {
-  if (problem !== null) throw new Refused(problem);
+  if (problem !== null) throw new NoTotals(problem);
 };
 
 export function subtotals(rail: RailState, sheet: SheetKey, asked: Area, wanted: SubtotalsAsked): Totalled | Refusal {
@@ -139,13 +139,13 @@ export function subtotals(rail: RailState, sheet: SheetKey, asked: Area, wanted:
   const cols = [...new Set(wanted.cols)].sort((a, b) => a - b);
   const early =
     subtotalsProblem(rail, sheet, asked, by) ?? askedProblem(asked, { ...wanted, cols }) ?? stylesProblem(rail);
-  if (early) return refuse(early);
+  if (early) return refused(early);
   const part = sheetInfo(rail, sheet)?.part as string;
   const there = totalRows(rail, sheet, asked);
   const nested = there.size > 0 && !replace;
   const before = totalsSides(rail, part).below;
   if (nested && below !== before) {
-    return refuse(
+    return refused(
       `The totals there have their summaries ${before ? 'below' : 'above'} their groups. Put new ones the same way, or replace them.`,
     );
   }
@@ -156,9 +156,9 @@ export function subtotals(rail: RailState, sheet: SheetKey, asked: Area, wanted:
   }
   // Asked before any row goes: a sentence names the rows by the numbers that a person sees.
   const groups = groupsOf(shown, agreed);
-  if ('why' in groups) return refuse(notHere(groups.why));
+  if ('why' in groups) return refused(notHere(groups.why));
   if (groups.length > MOST_GROUPS) {
-    return refuse(
+    return refused(
       `That is ${counted(groups.length)} groups. This app totals up to ${counted(MOST_GROUPS)} at a time. Sort the list by the column grouped by first, or choose another.`,
     );
   }
@@ -169,9 +169,9 @@ export function subtotals(rail: RailState, sheet: SheetKey, asked: Area, wanted:
     const rows = shown.map((row, at) => ({ ...row, row: asked.top + 1 + at }));
     const data = rows.filter(({ total }) => !total);
     const level = levelOf(rail, part, data, list, nested);
-    if (typeof level === 'string') throw new Refused(level);
+    if (typeof level === 'string') throw new NoTotals(level);
     const planned = plan({ bottom: list.bottom, rows, cols, fn, below, nested, level, same: agreed });
-    if ('why' in planned) throw new Refused(notHere(planned.why));
+    if ('why' in planned) throw new NoTotals(notHere(planned.why));
     const heights = below ? null : rowsBelow(rail, part, planned);
 
     const inserts = planned.inserts.map(({ at, count }) => rowsAt(at, count, true));
@@ -216,7 +216,7 @@ function leaderOf(
 /** What stands must work out, and every row still have a height. */
 function settled(rail: RailState, left: string): number {
   const worked = recalculation(rail);
-  if (!worked.ok) throw new Refused(`${worked.why}. ${left}`);
+  if (!worked.ok) throw new NoTotals(`${worked.why}. ${left}`);
   insist(heightsProblem(rail));
   return worked.count;
 }
@@ -232,11 +232,11 @@ function rowsBelow(rail: RailState, part: string, { inserts }: SubtotalPlan): Re
   for (const { at } of inserts) {
     const styleOf = (row: number): number | null => (row < 1 ? null : (rowAt(scan, row).row?.style ?? null));
     if (styleOf(at - 1) !== styleOf(at)) {
-      throw new Refused(`Rows ${at - 1} and ${at} have formats of their own that differ, ${notBuilt}`);
+      throw new NoTotals(`Rows ${at - 1} and ${at} have formats of their own that differ, ${notBuilt}`);
     }
     const [upper, lower] = [at > 1 ? rowNow(rail, part, at - 1) : null, rowNow(rail, part, at)];
     if (upper?.custom && !lower.custom) {
-      throw new Refused(`Row ${at - 1} has a height of its own and row ${at} does not, ${notBuilt}`);
+      throw new NoTotals(`Row ${at - 1} has a height of its own and row ${at} does not, ${notBuilt}`);
     }
     if (lower.custom && lower.height !== null && !(upper?.custom && upper.height === lower.height)) {
       heights.set(at, lower.height);
@@ -261,7 +261,7 @@ function fill(
   const checks = new CellChecks(rail, sheet, list);
   const type = (row: number, col: number, copied: EntryValue): void => {
     const made = checks.entry(row, col, { copied });
-    if (!made.ok) throw new Refused(made.why);
+    if (!made.ok) throw new NoTotals(made.why);
     members.value(made, null);
   };
   if (heights) looksFromBelow(rail, sheet, list, totals, members);
@@ -289,7 +289,7 @@ function looksFromBelow(
   members: Members,
 ): void {
   const part = partOfSheet(rail, sheet) as string;
-  const [text, scan] = [base(rail, part), scanOf(rail, part)];
+  const [text, scan] = [framed(rail, part), scanOf(rail, part)];
   const lastCell = (row: number): number => {
     const found = rowAt(scan, row).row;
     return found ? (cellsOf(text, found).at(-1)?.col ?? 0) : 0;
@@ -300,8 +300,8 @@ function looksFromBelow(
     while (made.has(below)) below++;
     const last = Math.max(list.right, lastCell(row), lastCell(below));
     for (let col = 1; col <= last; col++) {
-      const look = lookOf(rail, sheet, below, col);
-      if (look !== lookOf(rail, sheet, row, col)) members.look(sheet, part, row, col, look);
+      const need = needOf(rail, sheet, below, col);
+      if (need !== needOf(rail, sheet, row, col)) members.need(sheet, part, row, col, need);
     }
   }
 }
@@ -368,10 +368,10 @@ function takeTotals(rail: RailState, sheet: SheetKey, asked: Area, rows: Readonl
 
 export function removeSubtotals(rail: RailState, sheet: SheetKey, asked: Area): TotalsRemoved | Refusal {
   const problem = subtotalsProblem(rail, sheet, asked);
-  if (problem) return refuse(problem);
+  if (problem) return refused(problem);
   const part = sheetInfo(rail, sheet)?.part as string;
   const rows = totalRows(rail, sheet, asked);
-  if (rows.size === 0) return refuse('There are no totals in this list to take away.');
+  if (rows.size === 0) return refused('There are no totals in this list to take away.');
   return whole(rail, () => {
     const id = nextId(rail);
     const { list, gone } = takeTotals(rail, sheet, asked, rows, id);

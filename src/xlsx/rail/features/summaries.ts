@@ -27,7 +27,6 @@ import { MAX_COL, sameArea } from '../areas.ts';
 import { NO_SUCH_SHEET, strictProblem } from '../checks.ts';
 import { standardDigit } from '../frame.ts';
 import { orderNow, sheetInfo } from '../identity.ts';
-import { CORNER, LaidSheet, stylesWithLooks, summaryOn } from '../laidsheets.ts';
 import { widthText } from '../looks/colfit.ts';
 import { stylesProblem } from '../looks/formatchecks.ts';
 import { heightLookOf } from '../looks/rowlooks.ts';
@@ -37,7 +36,8 @@ import { relativeTo } from '../replay/plan.ts';
 import { madeOf, putText, textNow } from '../replay/replayparts.ts';
 import { relate } from '../replay/sheetrels.ts';
 import { addSheet } from '../sheets/sheetadding.ts';
-import { kept, nextId, original, put, refuse, standing, stands } from '../state.ts';
+import { kept, nextId, original, put, refused, standing, stands } from '../state.ts';
+import { CORNER, SummarySheet, stylesWithLooks, summaryOn } from '../summarysheets.ts';
 import type { LedEntry, Refusal, SheetKey, SummaryEntry } from '../types/entries.ts';
 import type { RailFeature, RailState, Replay } from '../types/state.ts';
 
@@ -116,19 +116,19 @@ function putSummary(
 ): SummaryMade | Refusal {
   const order = orderNow(rail);
   const info = sheetInfo(rail, sheet);
-  if (!info?.part) return refuse(NO_SUCH_SHEET);
+  if (!info?.part) return refused(NO_SUCH_SHEET);
   const problem = strictProblem(rail, info.part, 'summary tables') ?? stylesProblem(rail);
-  if (problem) return refuse(problem);
-  const laid = layoutOf(fields, layout);
-  const unfit = sizeProblem(fields, layout, laid);
-  if (unfit) return refuse(unfit);
-  const [widths, looks] = [fitted(rail, laid), new Set(laid.cells.flatMap(({ look }) => look ?? []))];
+  if (problem) return refused(problem);
+  const grid = layoutOf(fields, layout);
+  const unfit = sizeProblem(fields, layout, grid);
+  if (unfit) return refused(unfit);
+  const [widths, looks] = [fitted(rail, grid), new Set(grid.cells.flatMap(({ look }) => look ?? []))];
   const added = addSheet(rail, order[order.indexOf(sheet) - 1] ?? null);
   if (!added.ok) return added;
   const entry = added.entry;
   if (entry?.kind !== 'sheet-add') throw new Error('rail: a sheet was added without its entry');
   const { part } = entry;
-  rail.originals.set(part, new LaidSheet(rail, part, original(rail, part).text));
+  rail.originals.set(part, new SummarySheet(rail, part, original(rail, part).text));
 
   const leader: LedEntry = { id: nextId(rail), kind: 'led', sheet, part: info.part, area, ref, how: 'summary' };
   const numbers = [...pivotCachesOfFile(rail), ...standing(rail, 'summary').map(one => one.cache)];
@@ -143,8 +143,8 @@ function putSummary(
     ref,
     group: leader.id,
     list: { sheet, name: info.name, ref, table: tableOf(rail, sheet, area), fields },
-    ...{ layout, laid },
-    origin: { kind: 'made', laid, widths, looks: [...looks] },
+    ...{ layout, grid },
+    origin: { kind: 'made', grid, widths, looks: [...looks] },
     corner: CORNER,
     cache: { id: Math.max(0, ...numbers.map(({ id }) => id)) + 1, uid: cacheUid },
     table: { name, uid: tableUid },
@@ -169,7 +169,7 @@ export function sizeProblem(
     : null;
 }
 
-/** Its columns fitted to what they hold, in the font of the workbook's first cell format. */
+/** A table's columns fitted to what they hold, in the font of the workbook's first cell format. */
 function fitted(rail: RailState, laid: SummaryTable): ReturnType<typeof widthsOf> {
   const { dpr } = rail;
   const { font } = heightLookOf(rail, { base: 0 });
@@ -218,16 +218,16 @@ type Texts = { readonly corner: CellPlace; readonly records: ChangedPart; readon
 const written = new WeakMap<SummaryTable, Texts>();
 
 function textsOf(entry: SummaryEntry): Texts {
-  const { list, laid, corner, layout, table, cache } = entry;
-  const known = written.get(laid);
+  const { list, grid, corner, layout, table, cache } = entry;
+  const known = written.get(grid);
   if (known?.corner === corner) return known;
   const { fields } = list;
   const made = {
     corner,
-    records: known?.records ?? textPart(recordsPart(fields, laid.shared)),
-    table: textPart(tablePart({ name: table.name, uid: table.uid, cacheId: cache.id, fields, layout, laid, corner })),
+    records: known?.records ?? textPart(recordsPart(fields, grid.shared)),
+    table: textPart(tablePart({ name: table.name, uid: table.uid, cacheId: cache.id, fields, layout, grid, corner })),
   };
-  written.set(laid, made);
+  written.set(grid, made);
   return made;
 }
 
@@ -236,11 +236,11 @@ const caches = kept<ReadonlyMap<SummaryEntry, ChangedPart>>(
   rail =>
     new Map(
       standing(rail, 'summary').map(entry => {
-        const { list, laid, user, date, cache } = entry;
+        const { list, grid, user, date, cache } = entry;
         const source = list.table
           ? { table: list.table }
           : { sheet: sheetInfo(rail, list.sheet)?.name ?? list.name, ref: list.ref };
-        const facts = { source, fields: list.fields, axes: laid.shared, user, date, uid: cache.uid };
+        const facts = { source, fields: list.fields, axes: grid.shared, user, date, uid: cache.uid };
         return [entry, textPart(cachePart(facts))];
       }),
     ),

@@ -15,7 +15,7 @@ import type { FileThingChange, Thing, ThingAnchor, ThingKind, ThingSpec } from '
 import { endOf } from '../../write/elements.ts';
 import { shapeLinks } from '../../write/shapelinks.ts';
 import { strictProblem, writablePart } from '../checks.ts';
-import { base, openedView } from '../frame.ts';
+import { framed, openedView } from '../frame.ts';
 import { sheetInfo } from '../identity.ts';
 import { entryAt, inOrder, kept, keptFor, nextId, original, put } from '../state.ts';
 import type { LineChange, SheetKey, ThingEntry } from '../types/entries.ts';
@@ -108,7 +108,7 @@ export const thingsNow: (rail: RailState, key: SheetKey) => readonly ThingNow[] 
   if (!info?.part || info.type !== 'worksheet') return [];
   const { drawing, things, text, tied } = thingsOfFile(rail, info.part);
   // Rows and columns move the corners, and nothing else of a drawing.
-  const moved = drawing === null ? text : base(rail, drawing);
+  const moved = drawing === null ? text : framed(rail, drawing);
   const places = moved === text ? things : thingsIn(moved);
   const file = things.flatMap((thing, at): ThingNow[] => {
     const { name, kind, local, editAs } = thing;

@@ -18,7 +18,7 @@ import { formatsNow, needsOfFormats } from '../looks/styled.ts';
 import { relateToBook } from '../replay/packagelists.ts';
 import { CONTENT_TYPES } from '../replay/plan.ts';
 import { putText, textNow } from '../replay/replayparts.ts';
-import { keep, kept, nextId, original, putBack, readOnlyProblem, refuse } from '../state.ts';
+import { copy, kept, nextId, original, putBack, readOnlyProblem, refused } from '../state.ts';
 import type { CellValue, Refusal, SheetKey } from '../types/entries.ts';
 import type { RailFeature, RailState, Replay } from '../types/state.ts';
 import { counted } from '../words.ts';
@@ -72,21 +72,21 @@ const MOST_TICKS = 10_000;
 /** Puts them on the cells of a block, or of the pieces of it that show. */
 function ticks(rail: RailState, sheet: SheetKey, block: Area, shown: readonly Area[] = [block]): LedMade | Refusal {
   const problem = ticksProblem(rail);
-  if (problem) return refuse(problem);
+  if (problem) return refused(problem);
   const area = blockOf(block);
   const pieces = shown.flatMap(piece => blockOf(piece) ?? []);
-  if (!area || pieces.length === 0) return refuse(NOT_A_BLOCK);
+  if (!area || pieces.length === 0) return refused(NOT_A_BLOCK);
   const part = sheetInfo(rail, sheet)?.part;
-  if (!part) return refuse(NO_SUCH_SHEET);
+  if (!part) return refused(NO_SUCH_SHEET);
   if (wholeKind(area)) {
-    return refuse('Tick boxes on whole rows or columns are not built yet. Choose the cells in them instead.');
+    return refused('Tick boxes on whole rows or columns are not built yet. Choose the cells in them instead.');
   }
   if (pieces.reduce((sum, piece) => sum + cellsIn(piece), 0) > MOST_TICKS) {
-    return refuse(`This app puts tick boxes on up to ${counted(MOST_TICKS)} cells at a time.`);
+    return refused(`This app puts tick boxes on up to ${counted(MOST_TICKS)} cells at a time.`);
   }
-  if (pieces.every(piece => allTicked(rail, part, piece))) return refuse('Those cells have tick boxes already.');
+  if (pieces.every(piece => allTicked(rail, part, piece))) return refused('Those cells have tick boxes already.');
 
-  const before = keep(rail);
+  const before = copy(rail);
   let stands = false;
   try {
     const id = nextId(rail);
@@ -120,17 +120,17 @@ function allTicked(rail: RailState, part: string, area: Area): boolean {
 /** FALSE for each empty cell, or why one does not take it. */
 function fillEmpty(rail: RailState, sheet: SheetKey, area: Area, unticked: Members): Refusal | null {
   const checks = new CellChecks(rail, sheet, area);
-  let refused: Refusal | null = null;
+  let first: Refusal | null = null;
   eachCellOf(area, (row, col) => {
-    const held = refused ? null : contentAt(rail, sheet, row, col);
+    const held = first ? null : contentAt(rail, sheet, row, col);
     if (held?.why !== undefined || held?.value.kind !== 'blank') return;
     const made = checks.entry(row, col, { copied: FALSE });
     const why = made.ok ? ruleProblem(rail, sheet, row, col) : made.why;
-    if (why !== null) refused = refuse(why);
+    if (why !== null) first = refused(why);
     else if (made.ok) unticked.value(made, null);
   });
-  const reached = refused ?? checks.reached();
-  return typeof reached === 'string' ? refuse(reached) : reached;
+  const reached = first ?? checks.reached();
+  return typeof reached === 'string' ? refused(reached) : reached;
 }
 
 /** What the cell's entry rule says against FALSE; what it would ask a person who types refuses here. */

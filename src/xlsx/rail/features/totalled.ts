@@ -7,7 +7,7 @@ import { areaRef, inArea, meets } from '../areas.ts';
 import { sheetOfCellsProblem } from '../checks.ts';
 import { contentAt } from '../contents.ts';
 import { formulasOf, runOf } from '../formularuns.ts';
-import { calcSheetName, partOfSheet, sheetInfo } from '../identity.ts';
+import { partOfSheet, sheetInfo, targetOf } from '../identity.ts';
 import { shiftCheck } from '../lines/lines.ts';
 import { stylesProblem } from '../looks/formatchecks.ts';
 import { objectsNow } from '../objects.ts';
@@ -56,7 +56,7 @@ export function totalBetween(
   for (const { value, row, col, part: on } of formulasTyped(rail)) {
     if (on === part && inArea({ row, col }, block)) formulas.push({ row, col, text: value.text });
   }
-  const [first] = totalsAmong(formulas, block, calcSheetName(rail, sheet))
+  const [first] = totalsAmong(formulas, block, targetOf(rail, sheet).name)
     .filter(({ row, col, text }) => {
       // Something else may have been typed there since.
       const held = contentAt(rail, sheet, row, col);
@@ -114,7 +114,7 @@ export function subtotalsProblem(
 
 export const rowsAt = (at: number, count: number, insert: boolean): LineChange => ({ axis: 'row', at, count, insert });
 
-/** The same, and why no rows can be put into the list: what a person is told before choosing how to total it. */
+/** Why a list cannot be totalled, or no rows put into it: what a person is told before choosing how to total it. */
 export const totalsProblem = (rail: RailState, sheet: SheetKey, list: Area): string | null =>
   subtotalsProblem(rail, sheet, list) ??
   stylesProblem(rail) ??

@@ -14,7 +14,7 @@ import { formulasOf } from '../formularuns.ts';
 import { sheetInfo } from '../identity.ts';
 import { keyOfEntry } from '../kinds.ts';
 import { recalculation, tryFigures } from '../recalc.ts';
-import { drop, inOrder, nextId, put, readOnlyProblem, refuse } from '../state.ts';
+import { drop, inOrder, nextId, put, readOnlyProblem, refused } from '../state.ts';
 import type {
   ClearEntry,
   RailEntry,
@@ -32,17 +32,17 @@ type WhatIfInputs = { readonly rowInput: CellPlace | null; readonly colInput: Ce
 
 function makeWhatIf(rail: RailState, sheet: SheetKey, block: Area, inputs: WhatIfInputs): RailResult {
   const readOnly = readOnlyProblem(rail);
-  if (readOnly) return refuse(readOnly);
+  if (readOnly) return refused(readOnly);
   const info = sheetInfo(rail, sheet);
-  if (!info) return refuse(NO_SUCH_SHEET);
+  if (!info) return refused(NO_SUCH_SHEET);
   const { part, name, type } = info;
   if (part === null || type !== 'worksheet') {
-    return refuse(`"${name}" is not a sheet of cells, so no table can be made on it.`);
+    return refused(`"${name}" is not a sheet of cells, so no table can be made on it.`);
   }
   const { top, left, bottom, right } = block;
   const body = { top: top + 1, left: left + 1, bottom, right };
   const problem = layoutProblem({ top, left, bottom, right }, inputs) ?? bodyProblem(rail, sheet, body);
-  if (problem) return refuse(problem);
+  if (problem) return refused(problem);
 
   const { rowInput, colInput } = inputs;
   const twoWay = rowInput !== null && colInput !== null;
@@ -60,7 +60,7 @@ function makeWhatIf(rail: RailState, sheet: SheetKey, block: Area, inputs: WhatI
   const worked = recalculation(rail);
   if (worked.ok) return { ok: true, entry, recalculated: worked.count };
   drop(rail, keyOfEntry(entry));
-  return refuse(`${worked.why}. So the table is not made.`);
+  return refused(`${worked.why}. So the table is not made.`);
 }
 
 function layoutProblem(block: Area, { rowInput, colInput }: WhatIfInputs): string | null {
@@ -139,12 +139,12 @@ function figureFor(
   at: SheetCell,
   { goal, start }: { readonly goal: number; readonly start: number },
 ): FigureFound {
-  let refused: Refusal | null = null;
+  let first: Refusal | null = null;
   const found = tryFigures(rail, cell, at, attempt =>
     seek(
       x => {
         const answer = attempt({ kind: 'n', v: x });
-        if (!answer.ok) refused ??= refuse(`${answer.why.replace(/^a formula/, 'A formula')}.`);
+        if (!answer.ok) first ??= refused(`${answer.why.replace(/^a formula/, 'A formula')}.`);
         return answer.ok && answer.value.kind === 'n' ? answer.value.v : null;
       },
       goal,
@@ -152,7 +152,7 @@ function figureFor(
     ),
   );
   const reached = found.ok || (found.kind === undefined && found.best !== undefined);
-  return reached ? found : (refused ?? found);
+  return reached ? found : (first ?? found);
 }
 
 export const whatIfMembers = (rail: RailState) => ({

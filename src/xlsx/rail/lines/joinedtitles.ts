@@ -8,12 +8,12 @@ import { ownOrNaming } from '../../write/shiftgate.ts';
 import { areaRef } from '../areas.ts';
 import { CellChecks } from '../cells/cellchecks.ts';
 import { Members } from '../cells/led.ts';
-import { contentAt, lookOf } from '../contents.ts';
+import { contentAt, needOf } from '../contents.ts';
 import { targetOf } from '../identity.ts';
 import type { EntryValue, LineChange, SheetKey, ShiftEntry, StyleNeed } from '../types/entries.ts';
 import type { RailState } from '../types/state.ts';
 
-type Title = { readonly to: Area; readonly value: EntryValue; readonly look: StyleNeed };
+type Title = { readonly to: Area; readonly value: EntryValue; readonly need: StyleNeed };
 
 /** The titles whose first cells go, as they are to stand afterwards, or why one cannot go on. `places` are carried out in turn. */
 export function titlesLeft(rail: RailState, sheet: SheetKey, places: readonly LineChange[]): readonly Title[] | string {
@@ -33,7 +33,7 @@ export function titlesLeft(rail: RailState, sheet: SheetKey, places: readonly Li
     const text = (formula: string): string =>
       places.reduce((now, place) => shiftFormula(now, place, ownOrNaming(name)).text, formula);
     const moved = value.kind === 'f' ? { ...value, text: text(value.text) } : value;
-    titles.push({ to, value: moved, look: lookOf(rail, sheet, joined.top, joined.left) });
+    titles.push({ to, value: moved, need: needOf(rail, sheet, joined.top, joined.left) });
   }
   return titles;
 }
@@ -42,10 +42,10 @@ export function titlesLeft(rail: RailState, sheet: SheetKey, places: readonly Li
 export function putTitles(rail: RailState, { id, sheet }: ShiftEntry, titles: readonly Title[]): string | null {
   if (titles.length === 0) return null;
   const members = new Members(rail, id);
-  for (const { to, value, look } of titles) {
+  for (const { to, value, need } of titles) {
     const made = new CellChecks(rail, sheet, to).entry(to.top, to.left, { copied: value });
     if (!made.ok) return made.why;
-    members.value(made, look);
+    members.value(made, need);
   }
   members.put();
   return null;

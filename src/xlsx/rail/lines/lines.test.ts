@@ -177,7 +177,7 @@ test('a change and the deletion of some of its cells are taken back in either or
       const shift = one.shiftLines(0, deleted);
       const where = `${what}, ${deleted.axis} ${deleted.at}`;
       assert.equal(why(shift), null, where);
-      const keep = one.keep();
+      const keep = one.copy();
 
       one.undo(idOf(shift));
       assert.deepEqual(sheetTexts(one), changed, `${where}: the lines first`);
@@ -210,7 +210,7 @@ test('links that are left with the same block each have their own again', () => 
   assert.deepEqual(links(), ['B1:B3', 'A4', 'A2', 'A3']);
   const shift = one.shiftLines(0, cols(1, 1, false));
   assert.deepEqual(links(), ['A1:A3']);
-  const kept = one.keep();
+  const kept = one.copy();
   one.undo(idOf(shift));
   assert.deepEqual(one.list(), before);
   one.putBack(kept);
@@ -581,8 +581,8 @@ test('a border stays with its cells where rows and columns come and go, as one t
   const drawn = (one: Rail): readonly string[] =>
     Array.from({ length: 49 }, (_, at) => {
       const [r, col] = [1 + Math.floor(at / 7), 1 + (at % 7)];
-      const look = one.lookOf(0, r, col);
-      return SIDES.flatMap(side => (lineOn(one.state, look, side) === null ? [] : `${cellRef(r, col)} ${side}`));
+      const need = one.needOf(0, r, col);
+      return SIDES.flatMap(side => (lineOn(one.state, need, side) === null ? [] : `${cellRef(r, col)} ${side}`));
     }).flat();
   const changes = [rows(2, 1), rows(3, 2), rows(4, 1), rows(2, 1, false), cols(3, 1), cols(5, 2), cols(4, 1, false)];
   for (const border of ['outline:thin:auto', 'inside:thin:auto', 'bottom:thin:auto']) {

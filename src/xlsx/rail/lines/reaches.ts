@@ -41,7 +41,7 @@ export class Reaches {
   /** The entries that a place can be anything to. */
   near = (place: LineChange): Generator<readonly [EntryKey, RailEntry]> => this.#split(place, true);
 
-  /** The others. */
+  /** The entries that a place can be nothing to. */
   beyond = (place: LineChange): Generator<readonly [EntryKey, RailEntry]> => this.#split(place, false);
 
   *#split(place: LineChange, isNear: boolean): Generator<readonly [EntryKey, RailEntry]> {

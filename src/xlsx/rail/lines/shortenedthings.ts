@@ -3,9 +3,9 @@
  * are deleted: as in Excel they then reach to the edge of these.
  */
 import type { ThingAnchor } from '../../things/types.ts';
-import { anchoredIn, heldBy, isShortened } from '../../write/shiftanchors.ts';
+import { anchoredIn, isShortened, thingLines } from '../../write/shiftanchors.ts';
 import { fileThingNow, thingsNow, thingsOfFile, thingsProblem } from '../features/things.ts';
-import { base } from '../frame.ts';
+import { framed } from '../frame.ts';
 import { sheetInfo } from '../identity.ts';
 import type { LineChange, SheetKey } from '../types/entries.ts';
 import type { RailState } from '../types/state.ts';
@@ -21,8 +21,8 @@ export function shortenedThings(rail: RailState, key: SheetKey, places: readonly
   const drawing = part && deleted.length > 0 ? thingsOfFile(rail, part).drawing : null;
   if (drawing === null) return [];
   const cut = new Set(
-    anchoredIn(base(rail, drawing))?.flatMap(one =>
-      deleted.some(place => isShortened(heldBy(one, place.axis), place)) ? (one.named().id ?? []) : [],
+    anchoredIn(framed(rail, drawing))?.flatMap(one =>
+      deleted.some(place => isShortened(thingLines(one, place.axis), place)) ? (one.named().id ?? []) : [],
     ),
   );
   if (cut.size === 0 || thingsProblem(rail, key) !== null) return [];

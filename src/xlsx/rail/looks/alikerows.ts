@@ -7,7 +7,7 @@ import { scanOf } from '../frame.ts';
 import { oneRow, type Span } from '../rowspans.ts';
 import type { AutoRow } from '../types/questions.ts';
 import type { StyledRows } from './formattedcells.ts';
-import { type Ground, looksOf, typedByRow } from './rowlooks.ts';
+import { looksOf, type SheetSeen, typedByRow } from './rowlooks.ts';
 import { formatsNow, rowNeed } from './styled.ts';
 
 /**
@@ -17,15 +17,15 @@ import { formatsNow, rowNeed } from './styled.ts';
 export class AlikeRows {
   /** By a row's kind and its neighbours'. */
   readonly fits = new Map<string, AutoRow | null>();
-  readonly #now: Ground;
-  readonly #file: Ground;
+  readonly #now: SheetSeen;
+  readonly #file: SheetSeen;
   readonly #typed: ReturnType<typeof typedByRow>;
   readonly #styled: StyledRows;
   #fileRow: ((row: number) => FileRow | null) | null = null;
   readonly #kinds = new Map<unknown, Map<unknown, Map<unknown, Map<unknown, number | null>>>>();
   #count = 0;
 
-  constructor(now: Ground, file: Ground) {
+  constructor(now: SheetSeen, file: SheetSeen) {
     const { rail, part } = now;
     this.#now = now;
     this.#file = file;
@@ -58,7 +58,7 @@ export class AlikeRows {
     const kinds = inMap(inMap(byFile, this.#fileRow(row)), own);
     const known = kinds.get(style);
     if (known !== undefined) return known;
-    const looks = [this.#now, this.#file].flatMap(ground => looksOf(ground, row).looks);
+    const looks = [this.#now, this.#file].flatMap(sheet => looksOf(sheet, row).looks);
     const kind = looks.some(({ look }) => look.wrap || look.rotation !== 0) ? null : ++this.#count;
     kinds.set(style, kind);
     return kind;
@@ -74,7 +74,7 @@ function inMap<K, A, B>(maps: Map<K, Map<A, B>>, key: K): Map<A, B> {
 /** So many rows are fitted one by one; in more, the rows without cells are taken together where they are alike. */
 const ONE_BY_ONE = 10_000;
 
-export function alikeWithin({ rail, part, state, madeOn }: Ground, { first, last }: Span): readonly Span[] {
+export function alikeWithin({ rail, part, state, madeOn }: SheetSeen, { first, last }: Span): readonly Span[] {
   if (last - first < ONE_BY_ONE) return Array.from({ length: last - first + 1 }, (_, at) => oneRow(first + at));
   const apart = new Set<number>();
   const near = (row: number): void => {

@@ -61,7 +61,7 @@ const isOnSheet = ({ top, left, bottom, right }: Area): boolean =>
 
 // ---- A border in pieces ---------------------------------------------------------------------------------------------------------
 
-/** Its first line, its last, and those between them. */
+/** The first line of a stretch, its last, and those between them. */
 function parts(first: number, last: number): readonly (readonly [number, number])[] {
   if (first === last) return [[first, last]];
   const ends = [[first, first] as const, [last, last] as const] as const;
@@ -106,7 +106,7 @@ function wholePieces(area: Area, which: LineAlong): readonly LinePiece[] {
     if (which === side || which === 'outline') return drawnOn(strip, [side]);
     if (which !== 'inside') return [];
     return wholeKind(strip) === null
-      ? { ...drawnOn(strip, [side]), keeps: true as const }
+      ? { ...drawnOn(strip, [side]), stay: true as const }
       : drawnOn(strip, [side], true);
   });
   return [...pieces.filter(({ sides }) => sides.length > 0), ...atEdge];

@@ -11,8 +11,8 @@ import { runsIn } from '../../read/strings.ts';
 import { findTag } from '../../read/tags.ts';
 import type { Area, CellRecord, RichRun } from '../../read/types.ts';
 import { cellRef, inArea } from '../areas.ts';
-import { eachFileCell, HOLDS, MIXED } from '../cellindex.ts';
-import { base, cellOf, frame, standardDigit } from '../frame.ts';
+import { eachFileCell, FILLED, MIXED } from '../cellindex.ts';
+import { cellOf, frame, framed, standardDigit } from '../frame.ts';
 import { partOfSheet } from '../identity.ts';
 import { placeKey } from '../kinds.ts';
 import { stretchesOf } from '../lookedtexts.ts';
@@ -21,7 +21,7 @@ import type { CellValue, PlaceKey } from '../types/entries.ts';
 import type { RailState } from '../types/state.ts';
 import { shownBy } from './looks.ts';
 import { formatOfNeed } from './numfmt.ts';
-import { heightLookOf, heldValue } from './rowlooks.ts';
+import { heightLookOf, valueIn } from './rowlooks.ts';
 import { needAt } from './styled.ts';
 
 /** A column's widest cell in device pixels; where it is only `likely`, Excel may come to a few less. */
@@ -50,7 +50,7 @@ export function columnPixels(rail: RailState, part: string, area: Area): ColumnP
   const fit = (row: number, col: number, marks: number): void => {
     const made = state.cells.get(placeKey(part, row, col));
     const { cell } = cellOf(rail, part, row, col);
-    const value = heldValue(rail, part, row, col, cell, made?.value ?? null, true);
+    const value = valueIn(rail, part, row, col, cell, made?.value ?? null, true);
     if (value.kind === 'blank' || areaAt(joins, row, col)) return;
     const need = needAt(rail, state, part, row, col);
     const { font: own, wrap, rotation } = heightLookOf(rail, need);
@@ -77,7 +77,7 @@ export function columnPixels(rail: RailState, part: string, area: Area): ColumnP
   eachFileCell(rail, part, area, ({ row, col, marks }) => {
     const key = placeKey(part, row, col);
     seen.add(key);
-    if (marks & HOLDS || state.cells.get(key)?.value) fit(row, col, marks);
+    if (marks & FILLED || state.cells.get(key)?.value) fit(row, col, marks);
   });
   for (const [key, cell] of state.cells) {
     if (cell.part === part && cell.value && inArea(cell, area) && !seen.has(key)) fit(cell.row, cell.col, 0);
@@ -107,7 +107,7 @@ export function widthText(value: CellValue, code: string, { reader, book }: Show
 const runsOfFile = (rail: RailState, part: string, cell: CellRecord): readonly RichRun[] =>
   (cell.t === 's'
     ? rail.reader.strings.runs.get(Number(cell.v))
-    : cell.is && runsIn(cell.own ?? base(rail, part), ...cell.is)) ?? [];
+    : cell.is && runsIn(cell.own ?? framed(rail, part), ...cell.is)) ?? [];
 
 /** A text that has several looks inside its cell. */
 function stretched(runs: readonly RichRun[], own: TextFont): readonly Stretch[] | null {

@@ -11,7 +11,7 @@ import { contentAt } from '../contents.ts';
 import { standardFont } from '../frame.ts';
 import { partOfSheet } from '../identity.ts';
 import { colDevicePx } from '../rowsnow.ts';
-import { refuse } from '../state.ts';
+import { refused } from '../state.ts';
 import type { Refusal, SheetKey } from '../types/entries.ts';
 import type { NumberFormat } from '../types/questions.ts';
 import type { RailState } from '../types/state.ts';
@@ -22,14 +22,14 @@ import { needAt } from './styled.ts';
 
 function decimals(rail: RailState, sheet: SheetKey, block: Area, active: CellPlace, way: 1 | -1): Formatted | Refusal {
   const area = blockOf(block);
-  if (!area) return refuse('That is not a block of cells on this sheet.');
-  if (!inArea(active, area)) return refuse('The active cell is not among the chosen cells.');
+  if (!area) return refused('That is not a block of cells on this sheet.');
+  if (!inArea(active, area)) return refused('The active cell is not among the chosen cells.');
   const { id, code } = numberFormatNow(rail, sheet, active.row, active.col);
   const unchanged: Formatted = { ok: true, entry: null, removed: false, area };
   const general = id === 0 || code.toLowerCase() === 'general';
   const step = general ? generalStep(rail, sheet, active, way) : codeStep(rail, { id, code }, way);
   if (step === null) return unchanged;
-  if (!step.ok) return refuse(step.why);
+  if (!step.ok) return refused(step.why);
   if (step.code === null) return unchanged;
   const builtin = builtinOf(step.code, codesHere(rail));
   return codeFormat(rail, sheet, area, { code: step.code, builtin });
@@ -43,7 +43,7 @@ function codeStep(rail: RailState, { id, code }: NumberFormat, way: 1 | -1): Ste
   const written = writtenCode(code, codesHere(rail));
   return written.ok
     ? stepCode(written.code, way)
-    : refuse('Excel was not asked what one more or one fewer place does to that format.');
+    : refused('Excel was not asked what one more or one fewer place does to that format.');
 }
 
 /** A number in General has as many places as it shows; null where the cell shows no number. */
@@ -63,7 +63,7 @@ function generalStep(rail: RailState, sheet: SheetKey, { row, col }: CellPlace, 
     const width = cellWidth(room / dpr, { dpr, sizePt: size ?? undefined, font: name });
     const narrow = formatValue(value, 'General', { locale, width });
     if (narrow.hashes || narrow.text !== formatValue(value, 'General', { locale }).text) {
-      return refuse(
+      return refused(
         `Column ${colName(col)} is narrower than the standard width, and there Excel counts the places of a number in General in a way this app was not able to pin down. Widen it, or give the cells a number format first.`,
       );
     }

@@ -4,9 +4,9 @@ import { EVERY_CELL } from '../../read/areas.ts';
 import { dpiOf } from '../../read/digits.ts';
 import { firstRowFrom } from '../../read/ordered.ts';
 import type { Area, RowEntry, ScannedSheet } from '../../read/types.ts';
-import { eachFileCell, HOLDS, TEXT } from '../cellindex.ts';
+import { eachFileCell, FILLED, TEXT } from '../cellindex.ts';
 import { scanOf } from '../frame.ts';
-import { keptWithin, type Span } from '../rowspans.ts';
+import { rowsAmong, type Span } from '../rowspans.ts';
 import { kept } from '../state.ts';
 import type { AutoRow } from '../types/questions.ts';
 import type { RailState } from '../types/state.ts';
@@ -28,7 +28,7 @@ function deeper(deepest: Deepest, look: HeightLook, marks: number): Deepest {
   const { risefall, font, wrap, rotation } = look;
   if (!risefall) return { ...deepest, unknown: new Set([...deepest.unknown, fontWords(font)]) };
   if (risefall[1] <= deepest.fall) return deepest;
-  const counts = !(marks & HOLDS) || !(wrap || rotation) || (marks & TEXT && !rotation);
+  const counts = !(marks & FILLED) || !(wrap || rotation) || (marks & TEXT && !rotation);
   return counts ? { ...deepest, fall: risefall[1] } : deepest;
 }
 
@@ -58,7 +58,7 @@ export function descents(
   // The file's cells that hang otherwise now, and the cells that the file lacks.
   const restyled = new Map<number, Map<number, HeightLook>>();
   const after = new Map<number, Deepest>();
-  for (const [number, styled] of keptWithin(formats.cells.rowsOn(part), spans)) {
+  for (const [number, styled] of rowsAmong(formats.cells.rowsOn(part), spans)) {
     for (const { row, col, need, exists, originalS } of cellsInRow(number, styled)) {
       const look = heightLookOf(rail, need);
       if (!exists) {
@@ -103,9 +103,9 @@ export function descents(
   const answers = new Map<number, AutoRow>();
   const own = formats.rows.has(part);
   for (const { r, style } of rowsWithin(scan, spans)) {
-    const look = own ? rowNeed(rail, formats, part, r) : style === null ? null : { base: style };
+    const need = own ? rowNeed(rail, formats, part, r) : style === null ? null : { base: style };
     const filed = withEmpty(before.get(r), formatLook(rail, style ?? 0), style === null ? shares[1] : null);
-    const now = withEmpty(after.get(r), look ? heightLookOf(rail, look) : formatLook(rail, 0), look ? null : shares[0]);
+    const now = withEmpty(after.get(r), need ? heightLookOf(rail, need) : formatLook(rail, 0), need ? null : shares[0]);
     if (filed.fall === now.fall && filed.unknown.size === now.unknown.size) continue;
     answers.set(r, now.unknown.size > 0 ? UNSAID : hanging(rail, now.fall));
   }

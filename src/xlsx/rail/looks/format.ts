@@ -13,7 +13,7 @@ import { NO_SUCH_SHEET } from '../checks.ts';
 import { sheetInfo } from '../identity.ts';
 import { keyOfEntry, placeKey } from '../kinds.ts';
 import { runAt } from '../runs.ts';
-import { drop, inOrder, keep, nextId, put, putAway, putBack, refuse, standing } from '../state.ts';
+import { copy, drop, inOrder, nextId, put, putAway, putBack, refused, standing } from '../state.ts';
 import type { BackEntry, Block, FormatAttribute, FormatEntry, LedEntry, Refusal, SheetKey } from '../types/entries.ts';
 import type { Styled } from '../types/questions.ts';
 import type { RailState } from '../types/state.ts';
@@ -122,27 +122,27 @@ export function formatWith(
   const chosen = blockOf(block);
   if (attribute === 'numFmtCode') {
     const read = excelCode(String(to), codesHere(rail));
-    return read.ok ? codeFormat(rail, sheet, block, read, extra) : refuse(read.why);
+    return read.ok ? codeFormat(rail, sheet, block, read, extra) : refused(read.why);
   }
   const early = sheetFormatProblem(rail, sheet);
-  if (early) return refuse(early);
-  if (!chosen) return refuse(NOT_A_BLOCK);
+  if (early) return refused(early);
+  if (!chosen) return refused(NOT_A_BLOCK);
   if (attribute === 'numFmt' && unspelledMoney(rail, Number(to))) {
-    return refuse("Money formats cannot be written for this computer's currency setting yet.");
+    return refused("Money formats cannot be written for this computer's currency setting yet.");
   }
 
   const part = sheetInfo(rail, sheet)?.part as string;
   const grown = isExact ? chosen : withMerges(rail, part, chosen);
   const now = wholeKind(grown);
-  if (now && attribute === 'tick') return refuse(NO_WHOLE_TICKS);
+  if (now && attribute === 'tick') return refused(NO_WHOLE_TICKS);
   const area: Block = now ? { ...grown, kind: now } : grown;
   const problem = now
     ? (checkWhole(rail, sheet, grown, attribute) ?? crossingsProblem(rail, part, grown))
     : (checkFormat(rail, sheet, grown, attribute) ??
       (attribute === 'border' ? meetsProblem(rail, part, grown, String(to)) : null));
-  if (problem) return refuse(problem);
+  if (problem) return refused(problem);
   if (now && attribute === 'border' && piecesOf(grown, linesChange(String(to)).which).length === 0) {
-    return extra.group === undefined ? refuse(UNSEEN_LINE) : { ok: true, entry: null, removed: false, area };
+    return extra.group === undefined ? refused(UNSEEN_LINE) : { ok: true, entry: null, removed: false, area };
   }
 
   // An older entry wholly under this one would show nowhere, and is kept in it. Lines are set side by side, and stay; so do
@@ -184,7 +184,7 @@ export function formatWith(
   if (!heights) return { ok: true, entry, removed: false, area };
   drop(rail, `f:${entry.id}`);
   for (const one of covered) put(rail, one);
-  return refuse(heights);
+  return refused(heights);
 }
 
 /** Whether a property of a block is the file's own whatever is taken back: no other change gives its cells a look. */
@@ -205,7 +205,7 @@ export function codeFormat(
   if (builtin !== null) {
     return NUMBER_FORMATS.has(builtin)
       ? formatWith(rail, sheet, block, 'numFmt', builtin, extra)
-      : refuse("That code is one of Excel's own accounting formats, which this app does not write yet.");
+      : refused("That code is one of Excel's own accounting formats, which this app does not write yet.");
   }
   const made = rail.codesMade.size;
   const id = customIdFor(rail, code);
@@ -335,10 +335,10 @@ function formatMany(
   changes: readonly (readonly [attribute: string, to: FormatValue])[],
 ): FormattedMany | Refusal {
   const area = blockOf(block);
-  if (!area) return refuse(NOT_A_BLOCK);
+  if (!area) return refused(NOT_A_BLOCK);
   const part = sheetInfo(rail, sheet)?.part ?? null;
-  if (part === null) return refuse(NO_SUCH_SHEET);
-  const before = keep(rail);
+  if (part === null) return refused(NO_SUCH_SHEET);
+  const before = copy(rail);
   const codes = new Set(rail.codesMade.keys());
   const takenBack = (): void => {
     putBack(rail, before);

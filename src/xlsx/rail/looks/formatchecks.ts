@@ -12,7 +12,7 @@ import { cellRef, cellsIn, eachCellOf, inArea, MAX_COL, wholeKind } from '../are
 import { BARE, countFileCells, EXTRA, eachFileCell, type FileCell, MIXED } from '../cellindex.ts';
 import { roundedProblem, sheetFacts, writablePart } from '../checks.ts';
 import { asInFile, cellsSaying, formulasOf } from '../formularuns.ts';
-import { base, calcNow, cellOf, extraData, scanOf, standardFont } from '../frame.ts';
+import { calcNow, cellOf, extraData, framed, scanOf, standardFont } from '../frame.ts';
 import { partOfSheet, sheetInfo } from '../identity.ts';
 import { placeKey } from '../kinds.ts';
 import { lookedPutIn, standsStill } from '../lookedtexts.ts';
@@ -25,7 +25,7 @@ import { counted } from '../words.ts';
 import { facingStrips, linesChange } from './borderlines.ts';
 import { fileLinesOf } from './laying.ts';
 import { FONT_ATTRS, lineOn } from './looks.ts';
-import { emptyLook } from './styled.ts';
+import { emptyNeed } from './styled.ts';
 
 const MAX_FORMAT_CELLS = 1_000_000;
 /** The cells that a change of whole rows or columns may take in or write. */
@@ -181,7 +181,7 @@ export function checkWhole(rail: RailState, sheet: SheetKey, area: Area, attribu
   });
   found ??= fonts ? lookedInWay(rail, part, area) : null;
   if (found) return found;
-  return wholeKind(area) !== 'rows' && colsProblem(base(rail, part))
+  return wholeKind(area) !== 'rows' && colsProblem(framed(rail, part))
     ? "This sheet's columns are written in a way this app does not change yet, so whole columns are not formatted here."
     : null;
 }
@@ -214,7 +214,7 @@ export function meetsProblem(rail: RailState, part: string, block: Area, change:
     let found: string | null = null;
     eachCellOf(strip, (row, col) => {
       if (found || state.cells.has(placeKey(part, row, col)) || cellOf(rail, part, row, col).exists) return;
-      if (lineOn(rail, emptyLook(rail, state, part, row, col), side)) found = cellRef(row, col);
+      if (lineOn(rail, emptyNeed(rail, state, part, row, col), side)) found = cellRef(row, col);
     });
     if (found) {
       return `${found}, beside the block, has a line from its row's or its column's own format. What a line along the block does to it was not asked of Excel.`;

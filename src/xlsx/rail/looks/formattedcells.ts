@@ -6,10 +6,10 @@
 import { MapView } from '../../read/mapview.ts';
 import { PER_PART, PER_ROW, placeKey } from '../kinds.ts';
 import type { Layered } from '../layered.ts';
-import { Derived } from '../overlay.ts';
+import { Derived } from '../mapviews.ts';
 import type { PlaceKey } from '../types/entries.ts';
 import type { StyledCell } from '../types/questions.ts';
-import { type Laid, type LaidRow, type PartLooks, placeIn } from './laying.ts';
+import { type LaidLook, type LaidRow, type PartLooks, placeIn } from './laying.ts';
 import { OneStyled, type StyledAlike } from './styledcell.ts';
 
 /** The cells of a row, from left to right. */
@@ -26,7 +26,7 @@ export class FormattedCells extends MapView<PlaceKey, StyledCell> {
   /** The rows by the keys that their first places would have, less the row's own. */
   readonly #bases: readonly { readonly base: PlaceKey; readonly rows: StyledRows }[];
 
-  constructor(parts: Iterable<PartLooks>, alike: (on: PartLooks, laid: Laid) => StyledAlike) {
+  constructor(parts: Iterable<PartLooks>, alike: (on: PartLooks, laid: LaidLook) => StyledAlike) {
     super();
     let all = 0;
     for (const looks of parts) {

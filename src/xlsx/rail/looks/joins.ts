@@ -5,13 +5,13 @@ import type { Area, CellPlace } from '../../read/types.ts';
 import { areaRef, blockOf, cellRef, cellsIn, eachCellOf, meets, oneCell, wholeKind } from '../areas.ts';
 import { typedEntry } from '../cells/typing.ts';
 import { cutsBlock } from '../checks.ts';
-import { contentAt, lookOf } from '../contents.ts';
+import { contentAt, needOf } from '../contents.ts';
 import { olderBlocks, scanOf } from '../frame.ts';
 import { sheetInfo } from '../identity.ts';
 import { placeKey } from '../kinds.ts';
 import { objectsNow } from '../objects.ts';
 import { recalculation } from '../recalc.ts';
-import { keep, keptFor, nextId, put, putBack, refuse, standing } from '../state.ts';
+import { copy, keptFor, nextId, put, putBack, refused, standing } from '../state.ts';
 import type {
   Accepted,
   EntryKey,
@@ -111,7 +111,7 @@ type JoinLoss = {
   /** How many cells hold something besides the first of each area that does. */
   readonly count: number;
   /** The cell, or cells, that keep their values, in words. */
-  readonly keep: string;
+  readonly stays: string;
 };
 
 const MAX_COUNTED = 10_000;
@@ -120,16 +120,16 @@ const MAX_COUNTED = 10_000;
 function joinLoses(rail: RailState, sheet: SheetKey, block: Area, { across = false }: JoinOptions = {}): JoinLoss {
   const chosen = blockOf(block);
   const part = sheetInfo(rail, sheet)?.part ?? null;
-  if (!chosen || part === null || wholeKind(chosen)) return { count: 0, keep: '' };
+  if (!chosen || part === null || wholeKind(chosen)) return { count: 0, stays: '' };
   const area = withMerges(rail, part, chosen);
   const first = cellRef(area.top, area.left);
   const filled = cellsIn(area) > MAX_COUNTED ? [] : areasJoined(area, across).map(one => filledCells(rail, sheet, one));
   const count = filled.reduce((sum, { length }) => sum + Math.max(0, length - 1), 0);
-  if (!across) return { count, keep: filled[0]?.[0] ? cellRef(filled[0][0].row, filled[0][0].col) : first };
+  if (!across) return { count, stays: filled[0]?.[0] ? cellRef(filled[0][0].row, filled[0][0].col) : first };
   const isFirst = filled.every(([one]) => one === undefined || one.col === area.left);
   return {
     count,
-    keep: isFirst
+    stays: isFirst
       ? `Each row's first cell (${first} to ${cellRef(area.bottom, area.left)})`
       : "Each row's first cell with something in it",
   };
@@ -158,24 +158,24 @@ export function join(
   { across = false, centre = false }: JoinOptions = {},
 ): Joined | Refusal {
   const early = sheetFormatProblem(rail, sheet, 'join');
-  if (early) return refuse(early);
+  if (early) return refused(early);
   const chosen = blockOf(block);
-  if (!chosen) return refuse(NOT_A_BLOCK);
+  if (!chosen) return refused(NOT_A_BLOCK);
   if (wholeKind(chosen)) {
-    return refuse('Joining whole rows or columns is not built yet. Choose the cells in them instead.');
+    return refused('Joining whole rows or columns is not built yet. Choose the cells in them instead.');
   }
   const part = sheetInfo(rail, sheet)?.part as string;
   const area = withMerges(rail, part, chosen);
-  if (across && area.left === area.right) return refuse('Joining row by row takes two or more columns.');
-  if (cellsIn(area) === 1) return refuse('One cell cannot be joined to itself. Choose two or more.');
+  if (across && area.left === area.right) return refused('Joining row by row takes two or more columns.');
+  if (cellsIn(area) === 1) return refused('One cell cannot be joined to itself. Choose two or more.');
   const problem = checkFormat(rail, sheet, area, 'look') ?? joinProblem(rail, sheet, area);
-  if (problem) return refuse(problem);
+  if (problem) return refused(problem);
 
   const areas = areasJoined(area, across);
   const emptied = emptiedBy(rail, sheet, areas);
   if (!emptied.ok) return emptied;
 
-  const before = keep(rail);
+  const before = copy(rail);
   const group = nextId(rail);
   const ref = areaRef(area);
   const how = across ? 'join-across' : centre ? 'join-centre' : 'join';
@@ -183,7 +183,7 @@ export function join(
   put(rail, leader);
   const common = { sheet, part, group } as const;
   for (const one of areas) {
-    const to = emptied.looks.get(one) as ReturnType<typeof lookOf>;
+    const to = emptied.looks.get(one) as ReturnType<typeof needOf>;
     eachCellOf(one, (row, col) => {
       if (row === one.top && col === one.left) return;
       const key = placeKey(part, row, col);
@@ -203,7 +203,7 @@ export function join(
   const why = worked.ok ? heightsProblem(rail) : `${worked.why}. So nothing is joined.`;
   if (why || !worked.ok) {
     putBack(rail, before);
-    return refuse(why as string);
+    return refused(why as string);
   }
   return { ok: true, entry: leader, area, emptied: emptied.values.size, recalculated: worked.count };
 }
@@ -223,21 +223,21 @@ type Emptied = {
   readonly ok: true;
   readonly values: ReadonlyMap<EntryKey, Omit<ValueEntry, 'id'>>;
   /** How each area's first cell looks, which the whole of it takes on. */
-  readonly looks: ReadonlyMap<Area, ReturnType<typeof lookOf>>;
+  readonly looks: ReadonlyMap<Area, ReturnType<typeof needOf>>;
 };
 
 /** What emptying every cell but each area's first puts on the rail. */
 function emptiedBy(rail: RailState, sheet: SheetKey, areas: readonly Area[]): Emptied | Refusal {
   const values = new Map<EntryKey, Omit<ValueEntry, 'id'>>();
-  const looks = new Map<Area, ReturnType<typeof lookOf>>();
+  const looks = new Map<Area, ReturnType<typeof needOf>>();
   for (const area of areas) {
-    looks.set(area, lookOf(rail, sheet, area.top, area.left));
+    looks.set(area, needOf(rail, sheet, area.top, area.left));
     let refused: Refusal | null = null;
     eachCellOf(area, (row, col) => {
       if (refused || (row === area.top && col === area.left)) return;
       const content = contentAt(rail, sheet, row, col);
       if (content.why === undefined && content.value.kind === 'blank') return;
-      const made = typedEntry(rail, sheet, row, col, '', { keep: true, asked: { reach: true } });
+      const made = typedEntry(rail, sheet, row, col, '', { always: true, asked: { reach: true } });
       if (!made.ok) refused = made;
       else if (made.entry) values.set(made.key, made.entry);
     });
@@ -254,20 +254,20 @@ export function separate(
   block: Area,
 ): (Accepted & { readonly area: Area }) | Refusal {
   const problem = sheetFormatProblem(rail, sheet, 'join');
-  if (problem) return refuse(problem);
+  if (problem) return refused(problem);
   const area = blockOf(block);
-  if (!area) return refuse(NOT_A_BLOCK);
+  if (!area) return refused(NOT_A_BLOCK);
   const part = sheetInfo(rail, sheet)?.part as string;
   const areas = rail.ask.mergesNow(rail, part).filter(one => meets(one, area));
   if (areas.length === 0) return { ok: true, entry: null, area };
-  const before = keep(rail);
+  const before = copy(rail);
   const entry: UnmergeEntry = { id: nextId(rail), kind: 'unmerge', sheet, part, area, areas, ref: areaRef(area) };
   put(rail, entry);
   // A spill that the joined cells stopped goes on.
   const worked = recalculation(rail);
   if (!worked.ok) {
     putBack(rail, before);
-    return refuse(`${worked.why}. So nothing is separated.`);
+    return refused(`${worked.why}. So nothing is separated.`);
   }
   return { ok: true, entry, area };
 }

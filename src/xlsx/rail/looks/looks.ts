@@ -140,7 +140,7 @@ export function withAttribute(
   return { ...need, [attribute === 'numFmt' ? 'numFmtId' : attribute]: to };
 }
 
-const kept = <T extends object>(
+const unshown = <T extends object>(
   change: T | null | undefined,
   shown: (key: string) => Shown,
   keys: ReadonlyMap<string, string>,
@@ -158,8 +158,8 @@ export function settled(rail: RailState, need: StyleNeed): { readonly need: Styl
   const format = formatAt(rail, need.base);
   const link = need.cellStyle === 'Hyperlink' && !isLinkStyle(rail, format);
   // What a link's style does to the font is laid under the rest: there nothing is shown already.
-  const font = link ? (need.font ?? null) : kept(need.font, shows, FONT_KEYS);
-  const align = kept(need.align, shows, ALIGN_KEYS);
+  const font = link ? (need.font ?? null) : unshown(need.font, shows, FONT_KEYS);
+  const align = unshown(need.align, shows, ALIGN_KEYS);
   const given = <T extends Shown>(value: T | null | undefined, attribute: string): T | null =>
     value === undefined || value === null || shows(attribute) === value ? null : value;
   const numFmtId = given(need.numFmtId, 'numFmt');

@@ -75,7 +75,7 @@ function byCode(codes: ReadonlyMap<number, string>): Codes {
 /** The code of a number format made here; null for an id that is not one. */
 export const codeMade = (rail: RailState, id: number): string | null => rail.codesMade.get(id) ?? null;
 
-/** The same, and the money formats in this computer's currency: what a stylesheet is given for an id it lacks. */
+/** The code that a stylesheet is given for an id it lacks: one made here, or money in this computer's currency. */
 export const codeMadeFor = (rail: RailState, id: number): string | null =>
   codeMade(rail, id) ?? rail.options.codeFor?.(id) ?? null;
 

@@ -82,10 +82,10 @@ export function reachedSince(
 }
 
 /** What is kept of rows, by where they are now. */
-export function keptMoved<T>(kept: ReadonlyMap<number, T>, { rows }: SheetMoves): ReadonlyMap<number, T> {
-  if (rows.still) return kept;
+export function mapMoved<T>(map: ReadonlyMap<number, T>, { rows }: SheetMoves): ReadonlyMap<number, T> {
+  if (rows.still) return map;
   const moved = new Map<number, T>();
-  for (const [row, one] of kept) {
+  for (const [row, one] of map) {
     const now = rows.line(row);
     if (now > 0) moved.set(now, one);
   }

@@ -71,7 +71,7 @@ function emptiedIn(rail: RailState, part: string, area: Area): ReadonlySet<numbe
   return emptied;
 }
 
-/** Those of some rows in which one of the columns named wraps in the file. Excel fits no row to joined cells. */
+/** The rows typed into in which one of the columns named wraps in the file. Excel fits no row to joined cells. */
 function wrappedAmong(rail: RailState, part: string, typed: ColumnsByRow): readonly number[] {
   const scan = scanOf(rail, part);
   const wraps = wrapping(rail);

@@ -14,7 +14,7 @@ import { withRows } from '../../write/changedrows.ts';
 import { MAX_ROW, wholeKind } from '../areas.ts';
 import { eachFileCell } from '../cellindex.ts';
 import { apartFromLines, frame, scanOf } from '../frame.ts';
-import { joinedSpans, keptWithin, oneRow, rowsCounted, type Span, spansInBoth } from '../rowspans.ts';
+import { joinedSpans, oneRow, rowsAmong, rowsCounted, type Span, spansInBoth } from '../rowspans.ts';
 import { runAt } from '../runs.ts';
 import { kept, keptFor, lastMade, layersOf, partsWith, standing } from '../state.ts';
 import type { FormatEntry } from '../types/entries.ts';
@@ -22,10 +22,10 @@ import type { AutoRow, RowState } from '../types/questions.ts';
 import type { RailState } from '../types/state.ts';
 import { AlikeRows, alikeWithin } from './alikerows.ts';
 import { descents } from './descents.ts';
-import { answersRead, type HeightsFrom, type HeightsMet, keptMoved, reachedSince, rowsMoved } from './reachedrows.ts';
+import { answersRead, type HeightsFrom, type HeightsMet, mapMoved, reachedSince, rowsMoved } from './reachedrows.ts';
 import { rowsRewritten } from './rewrittenrows.ts';
 import { columnShare, fitOf, isNeverFitted, refit } from './rowheight.ts';
-import { type ColumnsByRow, formatLook, groundOf, type HeightLook, heightLookOf, typedByRow } from './rowlooks.ts';
+import { type ColumnsByRow, formatLook, type HeightLook, heightLookOf, sheetSeen, typedByRow } from './rowlooks.ts';
 import { fileLinesOf, formatsNow } from './styled.ts';
 
 // ---- The rows that Excel fits again ---------------------------------------------------------------------------------------------
@@ -43,7 +43,7 @@ const HEIGHT_ATTRS: ReadonlySet<string> = new Set([
   'look',
 ]);
 
-/** Those of them that change it also where whole columns are given them: another font there leaves rows as high as they are. */
+/** What changes a row's height also where whole columns are given it: another font there leaves rows as high as they are. */
 const FITS_WHOLE: ReadonlySet<string> = new Set(['wrap', 'rotation', 'border']);
 
 /** The last row that anything stands on. */
@@ -191,7 +191,7 @@ export const autoRows: (rail: RailState, part: string) => Fits = keptFor((rail, 
   const reached = was ? reachedSince(rail, part, was, now) : null;
   const again = fitsWithin(rail, part, now, reached?.rows ?? EVERY_ROW);
   const isFirst = was === undefined || reached === null;
-  const fits = isFirst ? again.fits : fittedAgain(keptMoved(was.fits, reached.lines), again.fits, reached.rows);
+  const fits = isFirst ? again.fits : fittedAgain(mapMoved(was.fits, reached.lines), again.fits, reached.rows);
   const rooms = isFirst ? again.rooms : new Map([...was.rooms, ...again.rooms]);
   const answered = isFirst ? again.answered : withMore(rowsMoved(was.answered, reached.lines), again.answered);
   const answers = answered.size > 0 ? answersRead(rail) : null;
@@ -212,7 +212,7 @@ const withMore = (rows: ReadonlySet<number>, more: ReadonlySet<number>): Readonl
 /** The very same rows where none came out otherwise: then nobody has to write them again. */
 function fittedAgain(before: Fits, again: Fits, rows: readonly Span[]): Fits {
   const changes = new Map<number, AutoRow | null>();
-  for (const [row] of keptWithin(before, rows)) if (!again.has(row)) changes.set(row, null);
+  for (const [row] of rowsAmong(before, rows)) if (!again.has(row)) changes.set(row, null);
   for (const [row, fit] of again) if (before.get(row) !== fit) changes.set(row, fit);
   return withRows(before, changes);
 }
@@ -227,8 +227,8 @@ function fitsWithin(
   rows: readonly Span[],
 ): Omit<HeightsMet, 'answers'> & { readonly fits: Fits } {
   const met = { rooms: new Map<number, number>(), answered: new Set<number>() };
-  const now = groundOf(rail, part, true, met);
-  const file = groundOf(rail, part, false, met);
+  const now = sheetSeen(rail, part, true, met);
+  const file = sheetSeen(rail, part, false, met);
   const shares = [columnShare(rail, part, now.state), columnShare(rail, part, null)] as const;
   const fits = new Map(whole ? descents(rail, part, rows, shares) : []);
   const toFit = spansInBoth(rows, fitted);
@@ -262,13 +262,13 @@ function fitsWithin(
 export function hasUnfitted(rail: RailState, part: string, top: number, bottom: number): boolean {
   if (TABLE === null) return false;
   const sized = rail.ask.rowsNow(rail, part);
-  const ground = groundOf(rail, part, true);
-  const share = columnShare(rail, part, ground.state);
+  const sheet = sheetSeen(rail, part, true);
+  const share = columnShare(rail, part, sheet.state);
   const { rows, format } = scanOf(rail, part);
   for (let at = firstRowFrom(rows, top); at < rows.length && rows[at]!.r <= bottom; at++) {
     const { r, height, customHeight, empty } = rows[at]!;
     if (customHeight || empty || sized.has(r) || autoRows(rail, part).has(r) || isNeverFitted(rail, part, r)) continue;
-    const fit = fitOf(ground, r, share);
+    const fit = fitOf(sheet, r, share);
     if (fit.unknown.length > 0) continue;
     const { ht } = rowHeight(fit, { dpi: dpiOf(rail.dpr) });
     // The same lines come out a little higher or lower on another screen.
@@ -295,7 +295,7 @@ type FittedRow =
   | (NonNullable<AutoRow['fit']> & { readonly descentOnly?: undefined })
   | { readonly descentOnly: true; readonly dyText: string | null };
 
-/** The same for the check of a saved workbook. */
+/** The rows that the standing changes fit, for the check of a saved workbook. */
 const fittedRows = (rail: RailState, part: string): ReadonlyMap<number, FittedRow> =>
   new Map(
     [...autoRows(rail, part)].flatMap(([row, { fit, descent }]): [number, FittedRow][] =>

@@ -10,13 +10,13 @@ import type { TextFont } from '../../display/types.ts';
 import { dpiOf } from '../../read/digits.ts';
 import { rowAt } from '../../write/place.ts';
 import { MAX_ROW } from '../areas.ts';
-import { base, scanOf, standardDigit } from '../frame.ts';
+import { framed, scanOf, standardDigit } from '../frame.ts';
 import { colDevicePx } from '../rowsnow.ts';
 import { kept } from '../state.ts';
 import type { AutoRow, Styled } from '../types/questions.ts';
 import type { RailState } from '../types/state.ts';
 import { keyOfNeed } from './looks.ts';
-import { edgesOf, fontWords, type Ground, heightLookOf, linesAlong, looksOf } from './rowlooks.ts';
+import { edgesOf, fontWords, heightLookOf, linesAlong, looksOf, type SheetSeen } from './rowlooks.ts';
 import { columnNeeds } from './styled.ts';
 
 export type Share = { readonly rise: number; readonly fall: number; readonly unknown: readonly string[] };
@@ -54,9 +54,9 @@ type Fit = {
   readonly key: string;
 };
 
-export function fitOf(ground: Ground, row: number, share: Share): Fit {
-  const { rail } = ground;
-  const { looks, columns } = looksOf(ground, row);
+export function fitOf(sheet: SheetSeen, row: number, share: Share): Fit {
+  const { rail } = sheet;
+  const { looks, columns } = looksOf(sheet, row);
   const rises: number[] = [];
   const falls: number[] = [];
   const tall: number[] = [];
@@ -70,9 +70,9 @@ export function fitOf(ground: Ground, row: number, share: Share): Fit {
       falls.push(risefall?.[1] ?? 0);
       continue;
     }
-    const px = wrap ? colDevicePx(rail, ground.part, col) : 0;
-    if (wrap) ground.rooms.set(col, px);
-    if (answered) ground.answered.add(row);
+    const px = wrap ? colDevicePx(rail, sheet.part, col) : 0;
+    if (wrap) sheet.rooms.set(col, px);
+    if (answered) sheet.answered.add(row);
     const line = risefall === null || text === null || joined ? null : risefall[0] + risefall[1];
     if (line !== null && wrap && !rotation) {
       const wrapped = wrapLines(text!, px, font, screen);
@@ -97,8 +97,8 @@ export function fitOf(ground: Ground, row: number, share: Share): Fit {
     for (const words of share.unknown) unknown.add(words);
   }
   const own = linesAlong(looks);
-  const top = own.thickTop || (row > 1 && edgesOf(ground, row - 1).thickBottom);
-  const bottom = own.heavyBottom || (row < MAX_ROW && edgesOf(ground, row + 1).heavyTop);
+  const top = own.thickTop || (row > 1 && edgesOf(sheet, row - 1).thickBottom);
+  const bottom = own.heavyBottom || (row < MAX_ROW && edgesOf(sheet, row + 1).heavyTop);
   const most = (pixels: readonly number[]): number => pixels.reduce((max, one) => Math.max(max, one), 0);
   const unmeasured = [...unknown].sort();
   const key = JSON.stringify([most(rises), most(falls), top, bottom, unmeasured, most(tall)]);
@@ -132,6 +132,6 @@ const rowsMade = kept(() => new Map<string, AutoRow>());
 export function isNeverFitted(rail: RailState, part: string, row: number): boolean {
   const { row: found } = rowAt(scanOf(rail, part), row);
   return (
-    found === null || (found.height === null && !base(rail, part).slice(found.tag, found.start).includes('dyDescent'))
+    found === null || (found.height === null && !framed(rail, part).slice(found.tag, found.start).includes('dyDescent'))
   );
 }

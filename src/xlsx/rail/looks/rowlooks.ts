@@ -12,7 +12,7 @@ import { MAX_COL } from '../../read/view.ts';
 import { rowAt } from '../../write/place.ts';
 import { originalValue } from '../cells/typing.ts';
 import { answersNow } from '../fileanswers.ts';
-import { base, rowsMemo, scanOf } from '../frame.ts';
+import { framed, rowsMemo, scanOf } from '../frame.ts';
 import { sheetsNow } from '../identity.ts';
 import { placeKey } from '../kinds.ts';
 import { colOf, rowOf } from '../plainvalues.ts';
@@ -103,7 +103,7 @@ type RowLooks = {
 };
 
 /** The file as opened, or as the standing entries leave it. */
-export type Ground = {
+export type SheetSeen = {
   readonly rail: RailState;
   readonly part: string;
   readonly state: Styled | null;
@@ -152,12 +152,12 @@ const groupedOver = kept(rail => grouped(layersOf(rail, 'value').over));
 export const typedByRow = (rail: RailState, part: string): readonly ColumnsByRow[] =>
   [groupedGround(layersOf(rail, 'value').ground), groupedOver(rail)].flatMap(parts => parts.get(part) ?? []);
 
-export function groundOf(
+export function sheetSeen(
   rail: RailState,
   part: string,
   now: boolean,
-  met: Pick<Ground, 'rooms' | 'answered'> = { rooms: new Map(), answered: new Set() },
-): Ground {
+  met: Pick<SheetSeen, 'rooms' | 'answered'> = { rooms: new Map(), answered: new Set() },
+): SheetSeen {
   const scan = scanOf(rail, part);
   const state = now ? rail.ask.styled(rail) : null;
   const made = now ? formatsNow(rail).cells.rowsOn(part) : null;
@@ -174,10 +174,10 @@ export function groundOf(
   };
 }
 
-export function looksOf(ground: Ground, row: number): RowLooks {
-  const { rail, part, state } = ground;
+export function looksOf(sheet: SheetSeen, row: number): RowLooks {
+  const { rail, part, state } = sheet;
   const scan = scanOf(rail, part);
-  const joins = ground.joinsAt(row);
+  const joins = sheet.joinsAt(row);
   const looks: RowLook[] = [];
   const seen = new Set<number>();
   const add = (col: number, cell: CellRecord | null): void => {
@@ -185,38 +185,38 @@ export function looksOf(ground: Ground, row: number): RowLooks {
     if (over.some(({ top, bottom }) => bottom > top)) return;
     const made = state?.cells.get(placeKey(part, row, col));
     const look = made ? heightLookOf(rail, made.need) : formatLook(rail, cell?.s ?? 0);
-    looks.push({ look, col, joined: over.length > 0, ...heldBy(ground, row, col, cell, made, look) });
+    looks.push({ look, col, joined: over.length > 0, ...shownIn(sheet, row, col, cell, made, look) });
   };
   const { row: entry } = rowAt(scan, row);
   if (entry && !entry.empty) {
-    for (const cell of cellsRead(ground, entry)) {
+    for (const cell of cellsRead(sheet, entry)) {
       seen.add(cell.col);
       add(cell.col, cell);
     }
   }
-  for (const col of ground.madeOn(row)) if (!seen.has(col)) add(col, null);
+  for (const col of sheet.madeOn(row)) if (!seen.has(col)) add(col, null);
   const own = state ? rowNeed(rail, state, part, row) : entry?.style == null ? null : { base: entry.style };
   const empty = own ? heightLookOf(rail, own) : formatLook(rail, 0);
-  looks.push({ look: empty, col: 0, joined: false, ...NOTHING_HELD });
+  looks.push({ look: empty, col: 0, joined: false, ...NOTHING_IN });
   return { looks, columns: own === null };
 }
 
 /** So many rows stay read: there may be a hundred thousand of them. */
 const ROWS_READ = 8;
 
-function cellsRead({ rail, part, read }: Ground, row: RowEntry): readonly CellRecord[] {
+function cellsRead({ rail, part, read }: SheetSeen, row: RowEntry): readonly CellRecord[] {
   const known = rowsMemo(rail, part).get(row.r) ?? read.get(row.r);
   if (known) return known;
-  const cells = cellsOf(base(rail, part), row);
+  const cells = cellsOf(framed(rail, part), row);
   if (read.size === ROWS_READ) read.clear();
   read.set(row.r, cells);
   return cells;
 }
 
-const NOTHING_HELD = { filled: false, text: null, answered: false };
+const NOTHING_IN = { filled: false, text: null, answered: false };
 
-function heldBy(
-  { rail, part, state }: Ground,
+function shownIn(
+  { rail, part, state }: SheetSeen,
   row: number,
   col: number,
   cell: CellRecord | null,
@@ -224,10 +224,10 @@ function heldBy(
   { wrap, rotation }: HeightLook,
 ): Pick<RowLook, 'filled' | 'text' | 'answered'> {
   // What a cell holds matters only where its text can take more than a line.
-  if (!wrap && rotation === 0) return NOTHING_HELD;
+  if (!wrap && rotation === 0) return NOTHING_IN;
   const now = state !== null;
   const typed = now ? (made?.value ?? null) : null;
-  const value = heldValue(rail, part, row, col, cell, typed, now);
+  const value = valueIn(rail, part, row, col, cell, typed, now);
   const answered = now && (typed ? typed.value.kind === 'f' : cell !== null && cell.f !== null);
   return { filled: value.kind !== 'blank', text: value.kind === 's' ? value.v : null, answered };
 }
@@ -239,7 +239,7 @@ function answerOf(rail: RailState, { sheet, row, col }: ValueEntry): CellValue {
 }
 
 /** What a cell holds in the file as opened or, `now`, as the standing entries leave it; `typed` was typed there. */
-export function heldValue(
+export function valueIn(
   rail: RailState,
   part: string,
   row: number,
@@ -265,9 +265,9 @@ type Edges = {
   readonly heavyBottom: boolean;
 };
 
-export function edgesOf(ground: Ground, row: number): Edges {
-  const known = ground.edges.get(row) ?? linesAlong(looksOf(ground, row).looks);
-  ground.edges.set(row, known);
+export function edgesOf(sheet: SheetSeen, row: number): Edges {
+  const known = sheet.edges.get(row) ?? linesAlong(looksOf(sheet, row).looks);
+  sheet.edges.set(row, known);
   return known;
 }
 

@@ -5,13 +5,13 @@ import { storedOf } from '../../read/geometry.ts';
 import { colName, MAX_COL, MAX_ROW } from '../../read/view.ts';
 import { colsProblem } from '../../write/columns.ts';
 import { areaRef } from '../areas.ts';
-import { base, standardDigit } from '../frame.ts';
+import { framed, standardDigit } from '../frame.ts';
 import { sheetInfo } from '../identity.ts';
 import { namesRead } from '../namereaders.ts';
 import { recalculation } from '../recalc.ts';
 import { colNow, rowNow } from '../rowsnow.ts';
 import { allFormulas, whereOf } from '../sheetsindex.ts';
-import { drop, nextId, put, refuse } from '../state.ts';
+import { drop, nextId, put, refused } from '../state.ts';
 import type {
   Accepted,
   ColsEntry,
@@ -60,7 +60,7 @@ export function linesProblem(
     return `Those are not ${words} on this sheet.`;
   }
   if (axis === 'col') {
-    const written = colsProblem(base(rail, sheetInfo(rail, sheet)?.part as string));
+    const written = colsProblem(framed(rail, sheetInfo(rail, sheet)?.part as string));
     return written ? "This sheet's columns are written in a way this app does not change yet." : null;
   }
   return showing ? hiddenReader(rail) : null;
@@ -99,10 +99,10 @@ export function rowsChange(
 ): RailResult {
   const hiding = 'hidden' in change;
   const problem = linesProblem(rail, sheet, top, bottom, 'row', { showing: hiding });
-  if (problem) return refuse(problem);
+  if (problem) return refused(problem);
   const part = sheetInfo(rail, sheet)?.part as string;
   const said = rowsSaid(change);
-  if (!said) return refuse('A row is more than 0 and at most 409 points high.');
+  if (!said) return refused('A row is more than 0 and at most 409 points high.');
   let same = true;
   for (let row = top; row <= bottom && same; row++) {
     const now = rowNow(rail, part, row);
@@ -119,7 +119,7 @@ export function rowsChange(
     worked && !worked.ok ? `${worked.why}. So the rows are left as they are.` : said.fit ? heightsProblem(rail) : null;
   if (!why) return { ok: true, entry, removed: false, ...(worked?.ok ? { recalculated: worked.count } : {}) };
   drop(rail, `r:${entry.id}`);
-  return refuse(why);
+  return refused(why);
 }
 
 /** What the entry says; null for a height that no row can have. */
@@ -145,7 +145,7 @@ export function colsChange(
   { hidden }: { readonly hidden: boolean },
 ): RailResult {
   const problem = linesProblem(rail, sheet, left, right, 'col', { showing: true });
-  if (problem) return refuse(problem);
+  if (problem) return refused(problem);
   const part = sheetInfo(rail, sheet)?.part as string;
   let same = true;
   for (let col = left; col <= right && same; col++) same = colNow(rail, part, col).hidden === hidden;
@@ -162,7 +162,7 @@ type ColsFitted = (Accepted & { readonly likely: boolean }) | Refusal;
 /** Fits columns to what they show. Of several, those that show nothing stay as they are. */
 function colsFit(rail: RailState, sheet: SheetKey, left: number, right: number): ColsFitted {
   const problem = linesProblem(rail, sheet, left, left, 'col');
-  if (problem) return refuse(problem);
+  if (problem) return refused(problem);
   const part = sheetInfo(rail, sheet)?.part as string;
   const { widest, apart } = columnPixels(rail, part, { top: 1, bottom: MAX_ROW, left, right });
   const seen = [...widest].filter(([col]) => !colNow(rail, part, col).hidden).sort(([a], [b]) => a - b);
@@ -170,8 +170,8 @@ function colsFit(rail: RailState, sheet: SheetKey, left: number, right: number):
     const [hidden] = widest.keys();
     const [where, them] =
       left === right ? [`column ${colName(left)}`, 'it'] : [`columns ${colName(left)} to ${colName(right)}`, 'them'];
-    if (hidden !== undefined) return refuse(`Column ${colName(hidden)} is hidden. Show it first to change its width.`);
-    return refuse(
+    if (hidden !== undefined) return refused(`Column ${colName(hidden)} is hidden. Show it first to change its width.`);
+    return refused(
       apart === null
         ? `There is no text in ${where} to fit ${them} to.`
         : `${apart}'s text wraps or is turned, and no column is fitted to that. Drag the column's edge instead.`,
@@ -201,21 +201,21 @@ export type LineSize = {
   /** A row's height or a column's width of its own; null where it has none. */
   readonly size: number | null;
   /** The look that the whole line has of its own; null for none. */
-  readonly look: StyleNeed | null;
+  readonly need: StyleNeed | null;
 };
 
 export function lineNow(rail: RailState, sheet: SheetKey, axis: LineAxis, n: number): LineSize {
   const part = sheetInfo(rail, sheet)?.part ?? null;
-  if (part === null) return { size: null, look: null };
+  if (part === null) return { size: null, need: null };
   const state = rail.ask.styled(rail);
   if (axis === 'row') {
     const { custom, height } = rowNow(rail, part, n);
-    return { size: custom ? height : null, look: rowNeed(rail, state, part, n) };
+    return { size: custom ? height : null, need: rowNeed(rail, state, part, n) };
   }
   const { custom, width } = colNow(rail, part, n);
   const made = (state.cols.get(part) ?? []).some(({ first, last }) => first <= n && n <= last);
-  const look = colNeed(rail, state, part, n);
-  return { size: custom ? width : null, look: made || look.base !== 0 ? look : null };
+  const need = colNeed(rail, state, part, n);
+  return { size: custom ? width : null, need: made || need.base !== 0 ? need : null };
 }
 
 export const sizesMembers = (rail: RailState) => ({

@@ -2,10 +2,10 @@
 import { storedOf, storedWidth } from '../../read/geometry.ts';
 import { colName, MAX_COL } from '../../read/view.ts';
 import { colsProblem } from '../../write/columns.ts';
-import { base, scanOf, standardDigit, standardFont } from '../frame.ts';
+import { framed, scanOf, standardDigit, standardFont } from '../frame.ts';
 import { sheetInfo } from '../identity.ts';
 import { colNow, fileCol } from '../rowsnow.ts';
-import { entryAt, nextId, put, putAway, refuse } from '../state.ts';
+import { entryAt, nextId, put, putAway, refused } from '../state.ts';
 import type { RailResult, Refusal, SheetKey, WidthEntry } from '../types/entries.ts';
 import type { RailState } from '../types/state.ts';
 import { sheetFormatProblem } from './formatchecks.ts';
@@ -19,7 +19,7 @@ function widthsProblem(rail: RailState, sheet: SheetKey, from: number, to: numbe
   }
   if (!(chars >= 1 && chars <= 255)) return 'A column is from 1 to 255 characters wide.';
   const part = sheetInfo(rail, sheet)?.part as string;
-  const unwritable = colsProblem(base(rail, part));
+  const unwritable = colsProblem(framed(rail, part));
   if (unwritable) return unwritable;
   for (let col = from; col <= to; col++) {
     if (colNow(rail, part, col).hidden) return `Column ${colName(col)} is hidden. Show it first to change its width.`;
@@ -29,7 +29,7 @@ function widthsProblem(rail: RailState, sheet: SheetKey, from: number, to: numbe
 
 function width(rail: RailState, sheet: SheetKey, col: number, chars: number): RailResult {
   const problem = widthsProblem(rail, sheet, col, col, chars);
-  return problem ? refuse(problem) : given(rail, sheet, col, chars);
+  return problem ? refused(problem) : given(rail, sheet, col, chars);
 }
 
 /** The same width for a stretch of columns: a change each, which the caller makes one of. */
@@ -41,7 +41,7 @@ function widths(
   chars: number,
 ): { readonly ok: true } | Refusal {
   const problem = widthsProblem(rail, sheet, from, to, chars);
-  if (problem) return refuse(problem);
+  if (problem) return refused(problem);
   for (let col = from; col <= to; col++) given(rail, sheet, col, chars);
   return { ok: true };
 }

@@ -11,7 +11,7 @@ import { firstNot } from '../../read/ordered.ts';
 import type { Area, ScannedSheet } from '../../read/types.ts';
 import { type AddedCells, withRows } from '../../write/addedrows.ts';
 import { hidesUnlisted } from '../../write/rowheads.ts';
-import { base, scanOf } from '../frame.ts';
+import { framed, scanOf } from '../frame.ts';
 import { placeKey } from '../kinds.ts';
 import { formatsAsFiled, formatsNow } from '../looks/styled.ts';
 import { colOf, type PlainValues, rowOf } from '../plainvalues.ts';
@@ -95,7 +95,7 @@ export function addedRowsOn(rail: RailState, replay: Replay, part: string, here:
   if (had && 'plain' in had && had.plain === plain && had.others === others) return null;
   const last = had && 'length' in had ? had : [];
   const found = last.find(one => {
-    const seen = heldTo(rail, replay, part, one, here);
+    const seen = seenNow(rail, replay, part, one, here);
     one.seen = seen ?? one.seen;
     return seen !== null;
   });
@@ -164,7 +164,7 @@ function madeOf(rail: RailState, replay: Replay, part: string, here: Asked): Add
   }
   addBeside(Number.POSITIVE_INFINITY);
   if (written.length < MANY.written) return null;
-  const now = withRows(base(rail, part), scan, {
+  const now = withRows(framed(rail, part), scan, {
     ...written.placed(),
     numberAt: at => (sources[at]! < 0 ? null : plain.numberAt(sources[at]!)),
     valueAt: at => {
@@ -190,7 +190,7 @@ function rowsLacking({ rows }: ScannedSheet): (row: number) => boolean {
 // ---- Held to what stands ------------------------------------------------------------------------------------------------------
 
 /** Null where the text is to be made anew. */
-function heldTo(rail: RailState, replay: Replay, part: string, had: AddedRows, here: Asked): Seen | null {
+function seenNow(rail: RailState, replay: Replay, part: string, had: AddedRows, here: Asked): Seen | null {
   const { written, numbers, apart, seen } = had;
   const { plain, others, count } = here.below;
   // So many more may stand in new rows too.

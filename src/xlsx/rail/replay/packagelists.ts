@@ -20,7 +20,7 @@ export function relate(rail: RailState, replay: Replay, source: string, part: st
   return id;
 }
 
-/** The same for the workbook. */
+/** Relates the workbook to a new part and answers the relationship's id. */
 export const relateToBook = (rail: RailState, replay: Replay, part: string, relType: string): string =>
   relate(rail, replay, rail.book.workbookPart, part, relType);
 

@@ -23,12 +23,12 @@ import {
   workbookXml,
 } from '../../write/structure.ts';
 import type { RenameMap } from '../../write/types.ts';
-import { base, baseOf, openedView } from '../frame.ts';
+import { framed, framedOrNull, openedView } from '../frame.ts';
 import { headingsNow } from '../headings.ts';
 import { addedEntries, copiedParts, sheetsNow } from '../identity.ts';
-import { summariesMade } from '../laidsheets.ts';
 import { sameValue } from '../samevalue.ts';
 import { kept, keptFor, standing, stands } from '../state.ts';
+import { summariesMade } from '../summarysheets.ts';
 import type { RailState, Replay, SheetInfo, SheetPlan } from '../types/state.ts';
 import { refuseUnlisted } from './damaged.ts';
 import { madeOf, putText, removePart, textNow } from './replayparts.ts';
@@ -85,7 +85,7 @@ type Front = Pick<SheetPlan, 'active' | 'select' | 'unselect'>;
 
 /** Which sheet is in front, and whose tab gains or loses the mark of the one selected. */
 function inFront(rail: RailState, now: readonly SheetInfo[]): Front {
-  const view = findTag(base(rail, rail.book.workbookPart), 'workbookView');
+  const view = findTag(framed(rail, rail.book.workbookPart), 'workbookView');
   const old = numberAttr(view, 'activeTab') ?? 0;
   let active = now.findIndex(sheet => sheet.orig === old);
   // No sheet that takes its place has the mark in the file.
@@ -176,7 +176,8 @@ export function sheetGone(rail: RailState, plan: SheetPlan): Gone {
   const went = new Set(goneParts);
   for (const [rid, rel] of rail.rels) if (inside(rel) && went.has(rel.target)) goneRids.push(rid);
   const chainRel = chainRelOf(rail);
-  const text = chainRel && plan.deleted.length > 0 && pkg.has(chainRel.target) ? baseOf(rail, chainRel.target) : null;
+  const text =
+    chainRel && plan.deleted.length > 0 && pkg.has(chainRel.target) ? framedOrNull(rail, chainRel.target) : null;
   if (!chainRel || text === null) return { goneParts, goneRids, chainRel, chain: undefined };
   const ids = plan.deleted.flatMap(index => sheets[index]?.sheetId ?? []);
   const chain = calcChainWithout(text, new Set(ids));
@@ -208,7 +209,7 @@ export function sheetLists(rail: RailState, replay: Replay): void {
   const { plan } = replay;
   if (!plan) return;
   for (const { part, type } of copiedParts(rail)) {
-    const text = baseOf(rail, part);
+    const text = framedOrNull(rail, part);
     if (text !== null) putText(rail, replay, part, text);
     if (type !== null) replay.types.overrides.push({ part, type });
   }
@@ -218,13 +219,13 @@ export function sheetLists(rail: RailState, replay: Replay): void {
   // The editions of the file format name a sheet's relationship in two ways.
   const type = [...rail.rels.values()].find(rel => rel.type.endsWith('/worksheet'))?.type ?? WORKSHEET_REL;
   const added = plan.fresh.map(({ rid, part }) => ({ id: rid, type, target: relativeTo(workbookPart, part) }));
-  const related = base(rail, rels);
+  const related = framed(rail, rels);
   const relations = madeOf(rail, 'sheet relations', related, [added, goneRids], () =>
     withRelationships(related, added, new Set(goneRids)),
   );
   putText(rail, replay, rels, relations);
   const overrides = plan.fresh.map(({ part }) => ({ part, type: WORKSHEET_TYPE, before: null }));
-  const declared = base(rail, CONTENT_TYPES);
+  const declared = framed(rail, CONTENT_TYPES);
   const types = madeOf(rail, 'sheet types', declared, [overrides, goneParts], () =>
     typesWith(declared, { overrides, gone: goneParts }),
   );
@@ -278,7 +279,7 @@ function sheetParts(rail: RailState, replay: Replay, plan: SheetPlan): void {
   for (const part of goneParts) removePart(rail, replay, part);
 
   if (pkg.has(APP)) {
-    const titles = appXml(base(rail, APP), {
+    const titles = appXml(framed(rail, APP), {
       listed: SHEET_LISTS.map(type => ({ was: listedNames(sheets, type), now: listedNames(now, type) })),
       map,
       gone: new Set(plan.deleted.map(index => (sheets[index]?.name ?? '').toUpperCase())),

@@ -16,7 +16,7 @@ import { SHEET_FORMULAS } from '../../write/shiftparts.ts';
 import { calcChainWithoutCells } from '../../write/structure.ts';
 import { replayStyles } from '../../write/styles.ts';
 import type { RenameMap } from '../../write/types.ts';
-import { base, frame, scanOf } from '../frame.ts';
+import { frame, framed, scanOf } from '../frame.ts';
 import { sheetsNow } from '../identity.ts';
 import { formatsCounted } from '../looks/missingformats.ts';
 import { formatsNow, needsOfFormats, typedCells, typedNeeds } from '../looks/styled.ts';
@@ -179,11 +179,11 @@ function writeSheets(rail: RailState, replay: Replay): void {
     const lines = replay.lines.get(part) ?? null;
     const ground = replay.grounds.get(part) ?? null;
     const settled = replay.settled.get(part) ?? null;
-    const framed = scanOf(rail, part);
-    const { text, scan } = ground ?? settled ?? { text: base(rail, part), scan: framed };
+    const listed = scanOf(rail, part);
+    const { text, scan } = ground ?? settled ?? { text: framed(rail, part), scan: listed };
     const changes = edits.length > 0 || widths || lines || ground;
     const splices = changes ? sheetSplices(text, asListed(rail, part, scan), edits, widths, lines, ground) : [];
-    const sheet = new SheetText(part, text, unlistedAs(scan, hidesUnlisted(framed)), splices);
+    const sheet = new SheetText(part, text, unlistedAs(scan, hidesUnlisted(listed)), splices);
     for (const { step, writes } of sheetStepsOf(rail)) {
       if (step === 'rename' && map.size > 0) sheet.rename(map, renamedIn(rail, part, settled));
       for (const write of writes) write(rail, replay, sheet);
@@ -212,7 +212,7 @@ const renamesKnown = kept(() => new WeakMap<RenameMap, Map<string, RenamedIn>>()
  * however much is typed while the names stand.
  */
 function renamedIn(rail: RailState, part: string, settled: { readonly text: string } | null): readonly Splice[] {
-  const [map, text] = [renamesNow(rail), settled?.text ?? base(rail, part)];
+  const [map, text] = [renamesNow(rail), settled?.text ?? framed(rail, part)];
   const known = renamesKnown(rail).get(map) ?? new Map<string, RenamedIn>();
   renamesKnown(rail).set(map, known);
   const had = known.get(part);

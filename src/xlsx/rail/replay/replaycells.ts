@@ -12,7 +12,7 @@ import { eachFileCell } from '../cellindex.ts';
 import { type AnswersAhead, answersNow, notAhead, recalculated } from '../fileanswers.ts';
 import { eachFilled, fillers } from '../filledcells.ts';
 import { textsTaken } from '../formularuns.ts';
-import { arraysOfFile, calcNow, cellOf, holds } from '../frame.ts';
+import { arraysOfFile, calcNow, cellOf, hasContent } from '../frame.ts';
 import { isAdded, sheetInfo } from '../identity.ts';
 import { cellKey, placeKey } from '../kinds.ts';
 import { cellsInRows } from '../looks/formattedcells.ts';
@@ -42,7 +42,7 @@ import {
   formatOf,
   groundOf,
   hasTyped,
-  type KeptGround,
+  type PartGround,
   standingOf,
   typedEdit,
 } from './ground.ts';
@@ -172,7 +172,7 @@ class CellEdits {
     }
   }
 
-  #typed(cell: StyledCell, here: CellsHere, ground: KeptGround | null): void {
+  #typed(cell: StyledCell, here: CellsHere, ground: PartGround | null): void {
     const { sheet, part, value } = cell;
     if (value?.hadFormula && value.value.kind !== 'f') this.#remove(sheet, value.ref);
     const edit = typedEdit(this.#rail, this.#replay, here, cell);
@@ -297,7 +297,7 @@ class CellEdits {
       if (alike(edit.s ?? 0, shown)) edits.set(at(row, col), { ...edit, drop: true });
     } else if (edit?.styleOnly && !cell) {
       if (alike(edit.s ?? 0, shown)) edits.delete(at(row, col));
-    } else if (!edit && cell && !holds(cell) && alike(cell.s, shown)) {
+    } else if (!edit && cell && !hasContent(cell) && alike(cell.s, shown)) {
       edits.set(at(row, col), { row, col, s: cell.s, emptied: true, drop: true });
     }
   }

@@ -4,7 +4,7 @@ import type { RowEntry, ScannedSheet } from '../../read/types.ts';
 import { layersOfRows, withRows } from '../../write/changedrows.ts';
 import { rowAt } from '../../write/place.ts';
 import type { RowAttributes } from '../../write/types.ts';
-import { base, descentAttribute, scanOf } from '../frame.ts';
+import { descentAttribute, framed, scanOf } from '../frame.ts';
 import { inOrder, partsWith } from '../state.ts';
 import type { AutoRow, RowState } from '../types/questions.ts';
 import type { LinesDraft, RailState, Replay } from '../types/state.ts';
@@ -104,7 +104,7 @@ function attributesFor(
   { sized, scan }: RowsMade,
 ): (row: number, fit: AutoRow) => RowAttributes {
   const states = rail.ask.rowsNow(rail, part);
-  const attribute = descentAttribute(base(rail, part));
+  const attribute = descentAttribute(framed(rail, part));
   const shared = sharedAttributes.get(scan) ?? { own: new WeakMap(), fitted: new WeakMap() };
   sharedAttributes.set(scan, shared);
   return (row, fit) => {
@@ -125,7 +125,7 @@ function attributesFor(
 /** By the rows, which belong to one scan. */
 const sizesMade = new WeakMap<ReadonlyMap<number, RowState>, ReadonlyMap<number, RowAttributes>>();
 
-/** Those of the rows that the entries size, hide or group: the very same map while one types, however many they are. */
+/** What is said of the rows that entries size, hide or group: the very same map while one types, however many they are. */
 function sizedRows(rail: RailState, part: string): ReadonlyMap<number, RowAttributes> {
   const rows = rail.ask.rowsNow(rail, part);
   const known = sizesMade.get(rows);

@@ -13,7 +13,7 @@ import { firstNot } from '../../read/ordered.ts';
 import type { ScannedSheet } from '../../read/types.ts';
 import { type FormulaBelow, type SettledFormulas, settledCells } from '../../write/settledcells.ts';
 import { type FilledFormula, formulaIn, isFilled } from '../filledformulas.ts';
-import { base, scanOf } from '../frame.ts';
+import { framed, scanOf } from '../frame.ts';
 import { placeKey } from '../kinds.ts';
 import type { StyledRows } from '../looks/formattedcells.ts';
 import { formatsAsFiled, formatsNow } from '../looks/styled.ts';
@@ -126,12 +126,12 @@ export function settledOn(
   const { plain, places } = here.below;
   const [first, past] = places.map(place => firstNot(plain.formulas.length, at => plain.formulas[at]! < place));
   const formulas = plain.formulas.subarray(first, past);
-  const into = added ?? { text: base(rail, part), scan: scanOf(rail, part) };
+  const into = added ?? { text: framed(rail, part), scan: scanOf(rail, part) };
   const { scan } = into;
   if (formulas.length < MANY.written) known.delete(scan);
   if (formulas.length < MANY.written || replay.held || partsWith(rail, 'unmerge').has(part)) return null;
   const had = known.get(scan);
-  const seen = had && heldTo(rail, replay, part, had, here, formulas);
+  const seen = had && seenNow(rail, replay, part, had, here, formulas);
   // What has only now come to stand for long is written over it once more: no change has to wait for all at once.
   const isFresh = had?.seen.plain !== plain;
   const goesOn = seen && (isFresh || seen.answered.size + seen.restyled.size < MANY.written);
@@ -284,7 +284,7 @@ const linesLook = (rail: RailState, part: string): boolean => {
 // ---- Held to what stands ------------------------------------------------------------------------------------------------------
 
 /** Null where the text is to be made anew. */
-function heldTo(
+function seenNow(
   rail: RailState,
   replay: Replay,
   part: string,

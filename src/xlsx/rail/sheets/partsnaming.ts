@@ -19,11 +19,11 @@ export const mentionsIn = (markup: string, name: string): boolean =>
 const NAMELESS =
   /^(?:docProps|docMetadata|customXml|xl\/theme|xl\/(?:threadedComments|persons|pivotTables|slicers|slicerCaches|timelines|timelineCaches|externalLinks|richData|namedSheetViews|printerSettings|media))\/|^xl\/(?:sharedStrings|styles|calcChain|metadata)\.xml$|^xl\/charts\/(?:style|colors)\d+\.xml$|^xl\/comments\d*\.xml$|^xl\/pivotCache\/pivotCacheRecords\d+\.xml$/;
 
-/** Other programs keep some of them elsewhere. */
+/** The types of some of these parts, which other programs keep elsewhere. */
 const NAMELESS_TYPE =
   /[.-](?:slicer(?:Cache)?|timeline(?:Cache)?|sharedStrings|styles|calcChain|comments|theme|chartstyle|chartcolorstyle|(?:core|extended|custom)-properties)\+xml$/i;
 
-/** They name a sheet as the source of a query too: "[Costs$]". */
+/** Connections and queries name a sheet as their source too: "[Costs$]". */
 const CONNECTIONS = /^xl\/(?:connections\.xml$|queryTables\/)/;
 
 /** Names a sheet only in a shape that shows the text of a cell. */

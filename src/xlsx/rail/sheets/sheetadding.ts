@@ -5,7 +5,7 @@ import { mentions, sameName } from '../../write/sheetnames.ts';
 import { NO_SUCH_SHEET } from '../checks.ts';
 import { everAdded, orderNow, sheetsNow } from '../identity.ts';
 import { allFormulas, readerProblem, runChanged } from '../sheetsindex.ts';
-import { addOriginal, kept, nextId, original, put, refuse } from '../state.ts';
+import { addOriginal, kept, nextId, original, put, refused } from '../state.ts';
 import type { Accepted, Refusal, SheetAddEntry, SheetKey } from '../types/entries.ts';
 import type { RailState } from '../types/state.ts';
 import { settleOrder } from '../undo.ts';
@@ -95,19 +95,19 @@ function blankLike(rail: RailState): string | null {
 
 export function addSheet(rail: RailState, after: SheetKey | null): AddedSheetResult {
   const problem = sheetsProblem(rail);
-  if (problem) return refuse(problem);
-  if (after !== null && !orderNow(rail).includes(after)) return refuse(NO_SUCH_SHEET);
+  if (problem) return refused(problem);
+  if (after !== null && !orderNow(rail).includes(after)) return refused(NO_SUCH_SHEET);
   const reader = readerProblem(rail, 'add');
-  if (reader) return refuse(reader);
+  if (reader) return refused(reader);
   const blank = blankLike(rail);
   if (blank === null) {
-    return refuse(
+    return refused(
       "This workbook's sheets are laid out in a way a new sheet could not share, so no sheet can be added here yet.",
     );
   }
   const run = runChanged(rail, orderWith(rail, nextKey(rail), after));
   if (run) {
-    return refuse(`${run}, and a new sheet there would join it — its answer would change. Add the sheet elsewhere.`);
+    return refused(`${run}, and a new sheet there would join it — its answer would change. Add the sheet elsewhere.`);
   }
   const entry = putSheet(rail, newPlace(rail, after), { name: freshName(rail), text: blank });
   return { ...accepted(entry), key: entry.sheet };

@@ -30,7 +30,7 @@ import { addedEntries, addedEntry, orderNow, sheetInfo, sheetsNow, targetOf } fr
 import { recalculation } from '../recalc.ts';
 import { damageProblem } from '../replay/damaged.ts';
 import { ownRun, readerProblem, runChanged } from '../sheetsindex.ts';
-import { keep, nextId, original, put, putBack, putValues, refuse, standing } from '../state.ts';
+import { copy, nextId, original, put, putBack, putValues, refused, standing } from '../state.ts';
 import type { CopiedSheet, SheetAddEntry, SheetKey, ValueEntry } from '../types/entries.ts';
 import type { RailState, SheetInfo } from '../types/state.ts';
 import { besideUnwritten, copyBeside, type FreshIds, freshIds, twinTables, uncopiedOn } from './besidecopying.ts';
@@ -49,28 +49,28 @@ export function copySheet(
   newId: () => string = () => crypto.randomUUID(),
 ): AddedSheetResult {
   const early = sheetsProblem(rail);
-  if (early) return refuse(early);
+  if (early) return refused(early);
   const info = sheetInfo(rail, key);
-  if (!info) return refuse(NO_SUCH_SHEET);
+  if (!info) return refused(NO_SUCH_SHEET);
   const problem = copyProblem(rail, info) ?? readerProblem(rail, 'copy');
-  if (problem) return refuse(problem);
-  if (after !== null && !orderNow(rail).includes(after)) return refuse(NO_SUCH_SHEET);
+  if (problem) return refused(problem);
+  if (after !== null && !orderNow(rail).includes(after)) return refused(NO_SUCH_SHEET);
   const run = runChanged(rail, orderWith(rail, nextKey(rail), after));
   if (run) {
-    return refuse(`${run}, and a copy there would join it — its answer would change. Put the copy elsewhere.`);
+    return refused(`${run}, and a copy there would join it — its answer would change. Put the copy elsewhere.`);
   }
   const own = ownRun(rail, key, targetOf(rail, key).name);
   if (own) {
-    return refuse(`${own}, and which sheets a copy of it would add up is not known here. Copy the sheet in Excel.`);
+    return refused(`${own}, and which sheets a copy of it would add up is not known here. Copy the sheet in Excel.`);
   }
   const name = copyName(rail, info.name);
 
   const { name: written, part } = targetOf(rail, key);
   const tables = twinTables(rail, part);
   const names = namesToCopy(rail, key, { written, tables: tables.names });
-  if (!names.ok) return refuse(nameSaid(info.name, names.name));
+  if (!names.ok) return refused(nameSaid(info.name, names.name));
 
-  const before = keep(rail);
+  const before = copy(rail);
   const place = newPlace(rail, after);
   const fresh = freshIds(newId);
   const sheets = new Map([[written.toUpperCase(), name]]);
@@ -84,7 +84,7 @@ export function copySheet(
   const worked = recalculation(rail);
   if (worked.ok) return { ...accepted(entry), key: entry.sheet };
   putBack(rail, before);
-  return refuse(`${worked.why}. So the sheet is not copied.`);
+  return refused(`${worked.why}. So the sheet is not copied.`);
 }
 
 // ---- Whether it can be ------------------------------------------------------------------------------------------------------

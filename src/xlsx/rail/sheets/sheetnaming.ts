@@ -10,7 +10,7 @@ import { PIVOT_CACHE_TYPE } from '../../write/shiftpivots.ts';
 import { NO_SUCH_SHEET } from '../checks.ts';
 import { addedEntry, sheetInfo, sheetsNow } from '../identity.ts';
 import { formulaInWay, formulaNames, readerProblem, showsNaming, whereOf } from '../sheetsindex.ts';
-import { nextId, original, put, refuse } from '../state.ts';
+import { nextId, original, put, refused } from '../state.ts';
 import type { RailResult, SheetKey } from '../types/entries.ts';
 import type { RailState } from '../types/state.ts';
 import { mentionsIn, partNaming } from './partsnaming.ts';
@@ -18,7 +18,7 @@ import { accepted, asOpened, sheetsProblem } from './sheetgate.ts';
 
 export function renameSheet(rail: RailState, key: SheetKey, name: string): RailResult {
   const info = sheetInfo(rail, key);
-  if (!info) return refuse(NO_SUCH_SHEET);
+  if (!info) return refused(NO_SUCH_SHEET);
   const others = sheetsNow(rail).filter(sheet => sheet.key !== key);
   const problem =
     sheetsProblem(rail) ??
@@ -26,10 +26,10 @@ export function renameSheet(rail: RailState, key: SheetKey, name: string): RailR
       name,
       others.map(sheet => sheet.name),
     );
-  if (problem) return refuse(problem);
+  if (problem) return refused(problem);
   if (name === info.name) return accepted(null);
   const reader = readerProblem(rail, 'rename') ?? wantedProblem(rail, name);
-  if (reader) return refuse(reader);
+  if (reader) return refused(reader);
 
   const added = addedEntry(rail, key);
   if (added) {
@@ -42,7 +42,7 @@ export function renameSheet(rail: RailState, key: SheetKey, name: string): RailR
   const opened = rail.book.sheets[Number(key)]!;
   if (name === opened.name) return asOpened(rail, `sn:${key}`);
   const stays = renameProblem(rail, opened.name);
-  if (stays) return refuse(stays);
+  if (stays) return refused(stays);
   const entry = {
     id: nextId(rail),
     kind: 'sheet-name',

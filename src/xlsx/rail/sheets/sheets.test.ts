@@ -217,6 +217,28 @@ test('what a sheet change would break refuses it, in a sentence', () => {
   }
 });
 
+test('a refusal calls every sheet by its name now', () => {
+  const rail = madeRail({
+    Jan: { B2: 1, C2: 2 },
+    Feb: { B2: 2 },
+    Sum: { A1: ['SUM(Jan:Feb!B2)', 3], A2: ['GEOMEAN(Jan!C2:C3)', 2] },
+    Other: {},
+  });
+  for (const [key, name] of ['January', 'February', 'Year'].entries()) assert.ok(rail.renameSheet(key, name).ok);
+  const row = { axis: 'row', at: 1, count: 1, insert: true } as const;
+  for (const [change, says] of [
+    [() => rail.moveSheet(3, 1), /^Year!A1 adds up the run of sheets January:February, which/],
+    [
+      () => rail.shiftLines(0, row),
+      /^The formula in Year!A1 adds up the run of sheets January:February, which takes in/,
+    ],
+    [() => rail.type(0, 2, 3, '5'), /^Year!A2 uses GEOMEAN/],
+    [() => rail.deleteSheet(0), /^Year!A1 refers to "January"/],
+  ] as const) {
+    assert.match(String(why(change())), says);
+  }
+});
+
 test('a name and a table are never called the same, whichever comes later', () => {
   const rail = railOf({ A: sheet(), B: sheet() }, TABLED);
   const sales = { name: 'SALES', scope: 0, text: '=A!$B$2', comment: '' };
@@ -330,7 +352,7 @@ test('a sheet stays while a formula, a rule or a name made here reads a table on
     assert.ok(rail.undo(idOf(made)));
     assert.equal(why(rail.deleteSheet(1)), null);
   }
-  // The same of a copy, whose table has a name of its own.
+  // Nor does a copy go, whose table has a name of its own.
   const rail = railOf({ One: sheet(), Two: sheet() }, TABLED);
   const copied = rail.copySheet(1, null);
   assert.ok(copied.ok);
@@ -638,7 +660,7 @@ test('a name is not taken back to one that another sheet had since, and the newe
   );
   rail.undoAll();
 
-  // The same of a deleted sheet, which would come back to its name.
+  // A deleted sheet would come back to its name, which another had in between.
   const gone = idOf(rail.deleteSheet(2));
   named(1, 'C');
   named(1, 'Later');
@@ -791,7 +813,7 @@ test('every tab stays where it is when the one goes that a new sheet was put aft
   rail.undo(idOf(deleted));
   assert.deepEqual(names(rail), ['B', 'C', 'D', 'A', 'Sheet1', 'Sheet2']);
 
-  // The same where the adding of that one is taken back.
+  // Nor does any move where the adding of that one is taken back.
   const other = opened();
   const added = other.addSheet(0);
   assert.ok(other.moveSheet('n1', 4).ok);

@@ -10,7 +10,7 @@ import { TABS_LOCKED } from '../features/locks.ts';
 import { tablesBackProblem } from '../features/names.ts';
 import { naturalOrder, orderNow, sheetInfo, sheetsNow } from '../identity.ts';
 import { readerProblem, runChanged } from '../sheetsindex.ts';
-import { nextId, put, readOnlyProblem, refuse } from '../state.ts';
+import { nextId, put, readOnlyProblem, refused } from '../state.ts';
 import type { RailResult, SheetKey } from '../types/entries.ts';
 import type { RailFeature, RailState } from '../types/state.ts';
 import { addSheet } from './sheetadding.ts';
@@ -23,17 +23,17 @@ import { renameSheet } from './sheetnaming.ts';
 
 function sheetState(rail: RailState, key: SheetKey, state: string): RailResult {
   const readOnly = readOnlyProblem(rail);
-  if (readOnly) return refuse(readOnly);
+  if (readOnly) return refused(readOnly);
   const info = sheetInfo(rail, key);
-  if (!info) return refuse(NO_SUCH_SHEET);
+  if (!info) return refused(NO_SUCH_SHEET);
   if (state !== 'hidden' && state !== 'visible') throw new Error(`rail: no such sheet state: ${state}`);
   if (info.state === 'veryHidden') {
-    return refuse(`"${info.name}" is hidden so that only Excel's own code can show it. It is left as it is.`);
+    return refused(`"${info.name}" is hidden so that only Excel's own code can show it. It is left as it is.`);
   }
-  if (rail.ask.bookLockNow(rail).on) return refuse(TABS_LOCKED);
+  if (rail.ask.bookLockNow(rail).on) return refused(TABS_LOCKED);
   if (info.state === state) return accepted(null);
   if (state === 'hidden' && sheetsNow(rail).filter(sheet => sheet.state === 'visible').length <= 1) {
-    return refuse('A workbook keeps at least one sheet showing, so this one stays.');
+    return refused('A workbook keeps at least one sheet showing, so this one stays.');
   }
   const opened = info.orig === null ? 'visible' : (rail.book.sheets[info.orig]?.state ?? 'visible');
   if (state === opened) return asOpened(rail, `ss:${key}`);
@@ -53,14 +53,14 @@ function sheetState(rail: RailState, key: SheetKey, state: string): RailResult {
 
 function moveSheet(rail: RailState, key: SheetKey, to: number): RailResult {
   const early = sheetsProblem(rail);
-  if (early) return refuse(early);
+  if (early) return refused(early);
   const others = orderNow(rail).filter(other => other !== key);
-  if (others.length === orderNow(rail).length) return refuse(NO_SUCH_SHEET);
+  if (others.length === orderNow(rail).length) return refused(NO_SUCH_SHEET);
   const reader = readerProblem(rail, 'move');
-  if (reader) return refuse(reader);
+  if (reader) return refused(reader);
   const order = others.toSpliced(Math.min(Math.max(0, Math.trunc(to)), others.length), 0, key);
   const run = runChanged(rail, order);
-  if (run) return refuse(`${run}, which would hold other sheets after the move — its answer would change.`);
+  if (run) return refused(`${run}, which would hold other sheets after the move — its answer would change.`);
   if (order.every((one, at) => one === naturalOrder(rail)[at])) return asOpened(rail, 'so');
   const entry = { id: nextId(rail), kind: 'sheet-order', sheet: null, part: null, order, ref: '' } as const;
   put(rail, entry);

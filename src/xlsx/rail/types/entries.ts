@@ -6,6 +6,7 @@
 import type { CalcMode } from '../../calc/calcmode.ts';
 import type { CellKey } from '../../calc/types.ts';
 import type { SheetSpan, WhatIfSettings } from '../../formula/types.ts';
+import type { Refusal } from '../../numbers/refusal.ts';
 import type { Today } from '../../numbers/types.ts';
 import type { Area, CellPlace, DetailKey, PaneSetting, Person, SheetKey, TabColour } from '../../read/types.ts';
 import type { FileThingChange, SummaryList, SummaryRequest, SummaryTable, ThingSpec } from '../../things/types.ts';
@@ -32,7 +33,7 @@ import type { CellValue, LineChange, ShiftTarget, StyleNeed } from '../../write/
 import type { MovedEntries } from '../lines/movedentries.ts';
 import type { Side } from '../looks/borderlines.ts';
 
-export type { CellKey, CellValue, LineChange, SheetKey, ShiftTarget, StyleNeed };
+export type { CellKey, CellValue, LineChange, Refusal, SheetKey, ShiftTarget, StyleNeed };
 
 // ---- Entries --------------------------------------------------------------------------------------------------------
 
@@ -138,7 +139,7 @@ export type LinePiece = {
   readonly area: Area;
   readonly sides: readonly Side[];
   readonly faces: boolean;
-  readonly keeps?: true;
+  readonly stay?: true;
 };
 
 export type FormatEntry = OnSheet<'format'> & { readonly area: Block } & (
@@ -215,8 +216,7 @@ export type LedHow =
   | 'join-across'
   // What follows from typing under a list, beside a table, over its headings or into a column.
   | 'list-row'
-  | 'table-rows'
-  | 'table-columns'
+  | 'growth'
   | 'table-heading'
   | 'table-formula';
 
@@ -282,6 +282,7 @@ export type SiftEntry = OnSheet<'sift'> & {
   readonly head: string | null;
   readonly sortState: string | null;
   readonly rowsHidden: ReadonlyMap<number, boolean>;
+  /** The file's own sift kept rows back. */
   readonly had: boolean;
   readonly named: Area | null;
 };
@@ -485,6 +486,17 @@ export type ThingEntry = OnSheet<'thing'> & {
     | { readonly made: false; readonly now: FileThingChange | null }
   );
 
+/** What a chart of the file draws, or a shape of it shows, since those cells went elsewhere. */
+type DrawnEntry = OnSheet<'drawn'> & {
+  /** The part that says it, and which of the formulas there, from 0. */
+  readonly target: string;
+  readonly at: number;
+  readonly text: string;
+};
+
+/** A sheet's sparklines since the cells of some, or what they draw, went elsewhere: each group as its own markup. */
+type SparklinesEntry = OnSheet<'sparklines'> & { readonly groups: readonly string[] };
+
 type LockEntry = OnSheet<'lock'> & { readonly now: SheetLock };
 type BookLockEntry = OnBook<'book-lock'> & { readonly now: BookLock };
 
@@ -493,14 +505,14 @@ type SummaryOrigin =
   /** It was made here: its sheet begins as the table was first laid out. */
   | {
       readonly kind: 'made';
-      readonly laid: SummaryTable;
+      readonly grid: SummaryTable;
       readonly widths: readonly { readonly col: number; readonly width: number }[];
       readonly looks: readonly string[];
     }
   /** It came with the file, in these parts and over so many cells, and was brought up to date. */
   | {
       readonly kind: 'file';
-      readonly laid: Pick<SummaryTable, 'height' | 'width'>;
+      readonly grid: Pick<SummaryTable, 'height' | 'width'>;
       readonly table: string;
       readonly cache: string;
       readonly records: string;
@@ -512,7 +524,7 @@ export type SummaryEntry = OnSheet<'summary'> & {
   /** Where its first cell stands now. */
   readonly corner: CellPlace;
   readonly layout: SummaryRequest;
-  readonly laid: SummaryTable;
+  readonly grid: SummaryTable;
   readonly cache: { readonly id: number; readonly uid: string };
   readonly table: { readonly name: string; readonly uid: string };
   readonly user: string;
@@ -583,6 +595,8 @@ export type RailEntry =
   | NoteEntry
   | ThreadEntry
   | ThingEntry
+  | DrawnEntry
+  | SparklinesEntry
   | LockEntry
   | BookLockEntry
   | SummaryEntry
@@ -645,6 +659,7 @@ export type LinesMoved = {
   readonly inRun: (run: SheetSpan) => boolean;
   /** A sheet's present name, for sentences. */
   readonly nameOf: (sheet: SheetKey) => string;
+  readonly runSaid: (run: SheetSpan) => string;
 };
 
 /** A copy of a sheet, as an entry of the copied sheet meets it. */
@@ -660,17 +675,6 @@ export type SheetCopied = {
 };
 
 // ---- What a change answers ------------------------------------------------------------------------------------------
-
-export type Refusal = {
-  readonly ok: false;
-  /** One whole sentence, shown unchanged. */
-  readonly why: string;
-  /** The refusal is a question: asking again with the answer lets the change through. */
-  readonly ask?: 'warning' | 'information';
-  readonly title?: string | null;
-  /** Before which character of what was typed the fault lies, where that is known. */
-  readonly caret?: number | undefined;
-};
 
 export type Accepted = {
   readonly ok: true;

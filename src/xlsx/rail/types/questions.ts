@@ -3,7 +3,7 @@
  */
 
 import type { LayeredList } from '../../calc/layeredlist.ts';
-import type { CalcResult, RowsOverlay, SheetCell } from '../../calc/types.ts';
+import type { CalcResult, HiddenRows, SheetCell } from '../../calc/types.ts';
 import type { SheetObjects } from '../../formula/types.ts';
 import type { Today } from '../../numbers/types.ts';
 import type { Area, CellPlace, RichError, SheetKey } from '../../read/types.ts';
@@ -15,12 +15,13 @@ import type {
   EntryValue,
   FormatAttribute,
   PlaceKey,
+  RailEntry,
   Refusal,
   SummaryEntry,
   ValueEntry,
   WhatIfEntry,
 } from './entries.ts';
-import type { OpenedGround, RailState, ShiftedFrame } from './state.ts';
+import type { FrameSource, RailState, ShiftedFrame } from './state.ts';
 
 // ---- Answers of formulas --------------------------------------------------------------------------------------------
 
@@ -51,7 +52,7 @@ export type Recalculation =
   | { readonly ok: false; readonly why: string; readonly tooMuch?: true | undefined };
 
 /** A cell held at another value for one working out. */
-export type HeldCell = {
+export type TrialCell = {
   readonly sheet: SheetKey;
   readonly row: number;
   readonly col: number;
@@ -138,7 +139,10 @@ export type ColumnsNow = {
 };
 
 /** Rows hidden or sifted otherwise than in the file. */
-export type RowsNow = RowsOverlay & { readonly changed: ReadonlyMap<SheetKey, ReadonlySet<number>> };
+export type RowsNow = HiddenRows & { readonly changed: ReadonlyMap<SheetKey, ReadonlySet<number>> };
+
+/** A block of the sheet that a part holds. */
+type OnPart = { readonly part: string; readonly area: Area };
 
 /** What a cell's entry rule says of an entry: nothing, a sentence, or a question. */
 export type RuleAnswer = null | string | Pick<Refusal, 'why' | 'ask' | 'title'>;
@@ -195,7 +199,7 @@ export type Questions = {
   /** The code of a number format made here. */
   codeMadeFor(rail: RailState, id: number): string | null;
   clearedNow(rail: RailState): ReadonlyMap<PlaceKey, ClearedCell>;
-  /** The same with the cells typed into since: the very same map until a block is emptied or given back. */
+  /** Every cell that a clear empties, typed into since or not: the very same map until a block is emptied or given back. */
   emptied(rail: RailState): ReadonlyMap<PlaceKey, ClearedCell>;
   mergesNow(rail: RailState, part: string): readonly Area[];
   /** The cell is marked locked, which counts only on a locked sheet. */
@@ -222,10 +226,12 @@ export type Questions = {
     value: EntryValue,
     keep: boolean,
   ): RuleAnswer;
+  /** The cells that rules lie on, or read, which a change took away and which come back without it. */
+  rulesBack(rail: RailState, isOfChange: (entry: RailEntry) => boolean): readonly OnPart[];
 
   // Rows and columns.
   /** Null when no entry hides, shows or sifts a row. */
-  rowsOverlay(rail: RailState): RowsNow | null;
+  hiddenNow(rail: RailState): RowsNow | null;
   siftedBlocks(rail: RailState, sheet: SheetKey, now: boolean, textOf: (part: string) => string): readonly unknown[];
   rowsNow(rail: RailState, part: string): ReadonlyMap<number, RowState>;
   autoRows(rail: RailState, part: string): ReadonlyMap<number, AutoRow>;
@@ -237,7 +243,7 @@ export type Questions = {
   objectsNow(rail: RailState): SheetObjects<SheetKey>;
 
   /** The frame that the standing row and column changes make of the workbook as it was opened. */
-  shiftedFrame(rail: RailState, opened: OpenedGround): ShiftedFrame;
+  shiftedFrame(rail: RailState, opened: FrameSource): ShiftedFrame;
 
   // The workbook.
   namesNow(rail: RailState): readonly NameNow[];

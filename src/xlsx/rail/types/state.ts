@@ -124,7 +124,7 @@ export type ShiftedFrame = {
 };
 
 /** The workbook as it was opened, as the frame is made from it. */
-export type OpenedGround = {
+export type FrameSource = {
   readonly view: BookView;
   readonly calc: Calculator;
   /** A sheet's part as it was opened, or as a copy of one began. */
@@ -134,7 +134,7 @@ export type OpenedGround = {
 /** The opened parts as the standing row and column changes leave them. */
 export type Frame = {
   readonly texts: PartTexts;
-  /** The same with the standing changes of names; the very same map when there are none. */
+  /** The texts with the standing changes of names; the very same map when there are none. */
   readonly calcTexts: PartTexts;
   readonly steps: readonly FrameStep[];
   /** Null with nothing shifted. */
@@ -187,7 +187,7 @@ export type SheetPlan = {
   readonly unselect: ReadonlySet<string>;
 };
 
-/** The same members as the writer's `ReplayLines`, open to the steps that fill them. */
+/** The members of the writer's `ReplayLines`, open to the steps that fill them. */
 export type LinesDraft = {
   readonly cols: Map<number, number>;
   readonly rows: Map<number, number>;
@@ -309,4 +309,4 @@ export type RailState = {
 };
 
 /** What stood at a moment, to be put back whole. */
-export type KeptEntries = ReadonlyMap<EntryKey, RailEntry>;
+export type EntriesThen = ReadonlyMap<EntryKey, RailEntry>;

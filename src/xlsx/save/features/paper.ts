@@ -16,7 +16,7 @@ import { childrenIn, innerOf, without } from '../text.ts';
 import type { BookCheck, ReadBack, SheetClaims, Strip } from '../types.ts';
 
 const json = (value: unknown): string => JSON.stringify(value);
-/** The same record with its members in one order. */
+/** A record as text, its members in one order. */
 const plain = (value: object): string => json(Object.entries(value).sort(([a], [b]) => (a < b ? -1 : 1)));
 
 const setUpTag = (text: string): string => {

@@ -131,7 +131,7 @@ test('sifts, sorts and rules: each fault in what was written is named', () => {
       return verify(opened, buildFile(opened, changed, pkg), rail, changed).problems;
     };
     const textOf = (part: string): string => parts.get(part)?.text() ?? '';
-    assert.deepEqual(problemsOf(SHEET, textOf(SHEET) || rail.base(SHEET)), []);
+    assert.deepEqual(problemsOf(SHEET, textOf(SHEET) || rail.framed(SHEET)), []);
     assertNamed(faults, textOf, problemsOf);
   }
 });

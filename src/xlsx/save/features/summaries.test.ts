@@ -177,12 +177,12 @@ test('round the table its sheet is a sheet as any other', () => {
     assert.ok(!looks.ok && looks.why.startsWith('That takes in the PivotTable "PivotTable1"'));
   }
   // What is copied from it keeps its look when the table goes.
-  const look = rail.lookOf(key, 4, 1);
-  assert.deepEqual([look.base, look.align], [0, { horizontal: 'left' }]);
+  const need = rail.needOf(key, 4, 1);
+  assert.deepEqual([need.base, need.align], [0, { horizontal: 'left' }]);
   // So does a cell of a row put in under it, also once something was typed there.
   const under = rail.shiftLines(key, { axis: 'row', at: 7, count: 1, insert: true });
   assert.ok(under.ok && rail.type(key, 7, 1, '10:30').ok);
-  const typedLook = rail.lookOf(key, 7, 1);
+  const typedLook = rail.needOf(key, 7, 1);
   assert.deepEqual([typedLook.base, typedLook.align, typedLook.numFmtId], [0, { horizontal: 'left' }, 20]);
   savedBook(rail, original, 'a title, a width and a zoom');
   assert.ok(rail.type(0, 1, 1, '=Sheet2!B4*2').ok);

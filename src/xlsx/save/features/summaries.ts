@@ -5,8 +5,8 @@
 import { refreshedCaches } from '../../rail/features/oldersummaries.ts';
 import { pivotCachesOfFile } from '../../rail/features/summaries.ts';
 import { placeKey } from '../../rail/kinds.ts';
-import { summariesMade, summaryOn } from '../../rail/laidsheets.ts';
 import { entryAt, standing } from '../../rail/state.ts';
+import { summariesMade, summaryOn } from '../../rail/summarysheets.ts';
 import type { SummaryEntry } from '../../rail/types/entries.ts';
 import type { RailState } from '../../rail/types/state.ts';
 import { cellsOf, scanSheet } from '../../read/sheet.ts';
@@ -139,7 +139,7 @@ function tableProblems({ rail, now, after }: BookCheck, entry: SummaryEntry): st
     (records === null || mentions(after, records, '', `${SHEETML}.pivotCacheRecords+xml`).declared === 1);
   if (!declared) say('its parts are not declared as what they are');
   // Those of the file's own were put in like any others, and are read back as such.
-  if (origin.kind === 'made' && !isLaid(rail, after, entry)) say("its sheet's cells are not the ones it lays out");
+  if (origin.kind === 'made' && !isWritten(rail, after, entry)) say("its sheet's cells are not the ones it lays out");
   return problems;
 }
 
@@ -154,13 +154,13 @@ const LOOKS: Readonly<Record<string, (format: string) => boolean>> = {
 };
 
 /** Whether the sheet has the laid out cells, and none else among them. How those look that were put in since is read back with them. */
-function isLaid(rail: RailState, side: Side, entry: SummaryEntry): boolean {
+function isWritten(rail: RailState, side: Side, entry: SummaryEntry): boolean {
   const { top, left, bottom, right } = areaOfTable(entry);
   const text = side.text(entry.part);
   const styles = relatedPart(side.book.pkg, readRels(side.book.pkg, side.book.workbookPart), '/styles');
   const formats = looksOf(side.text(styles ?? '')).xfs;
   const wanted = new Map(
-    entry.laid.cells.map(({ row, col, v, look }) => [cellRef(top + row, left + col), { v, look }] as const),
+    entry.grid.cells.map(({ row, col, v, look }) => [cellRef(top + row, left + col), { v, look }] as const),
   );
   let found = 0;
   for (const row of scanSheet(text).rows) {

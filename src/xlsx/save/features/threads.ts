@@ -22,7 +22,7 @@ const said = ({ ref, id, dT, personId, words, done, replies }: Thread): unknown 
 ];
 
 /** Whether a part of notes has the one that Excel keeps beside each conversation, and no other of the kind. */
-function keptBeside(text: string, threads: readonly Thread[], changed: ReadonlySet<string>): boolean {
+function hasTwins(text: string, threads: readonly Thread[], changed: ReadonlySet<string>): boolean {
   const authors = authorsIn(text);
   const kept = notesIn(text).flatMap(({ ref, authorId, words, start }) => {
     const author = authors[authorId] ?? '';
@@ -52,7 +52,7 @@ function threadProblems(check: BookCheck, name: string, part: string, was: strin
   const noted = notesNow(rail, sheet.key).length + notesSet(rail, part).length > 0;
   const changed = new Set(standing(rail, 'thread').flatMap(one => (one.part === part ? one.ref : [])));
   const keptRight = (text: string | null): boolean =>
-    text !== null && (noted ? keptBeside(text, wanted, changed) : text === placeholdersPart(wanted));
+    text !== null && (noted ? hasTwins(text, wanted, changed) : text === placeholdersPart(wanted));
   if (wanted.length === 0 && (threads || (notes && notesNow(rail, sheet.key).length === 0))) {
     say('its last comment went, and its parts are still there');
   } else if (wanted.length > 0 && !keptRight(notes && after.text(notes))) {

@@ -14,7 +14,7 @@ const APART = 2.8;
 export const LONGEST = 0.8;
 
 type Side = 'l' | 'r' | 't' | 'b';
-type Laid = {
+type TitlePlaced = {
   readonly title: ChartTitle;
   readonly side: Side;
   readonly lines: readonly string[];
@@ -34,7 +34,7 @@ export function axisTitles(
   area: PlotTools['area'],
 ) {
   let room = from;
-  const laid: Laid[] = [];
+  const laid: TitlePlaced[] = [];
   for (const id of new Set(groups.flatMap(({ axIds }) => axIds))) {
     const axis = axes.get(id);
     if (!axis?.title || !SIDES.includes(axis.side)) continue;
@@ -51,7 +51,7 @@ export function axisTitles(
     const isBare = axis.deleted || axis.labelsAt === 'none';
     laid.push({ title, side, lines, turned, isBare, at: edge + (isFirst ? thick : -thick) / 2 });
     const taken = thick + (isBare ? 0 : BESIDE_LABELS);
-    if (!title.overlay) room = { ...room, [ROOM[side]]: edge + (isFirst ? taken : -taken) };
+    if (!title.overPlot) room = { ...room, [ROOM[side]]: edge + (isFirst ? taken : -taken) };
   }
   return {
     room,
@@ -69,7 +69,7 @@ export function axisTitles(
             : side === 'l' || side === 'r'
               ? [at, inner.y + inner.h / 2]
               : [inner.x + inner.w / 2, at];
-        canvas.ground({ x: middle[0] - w / 2, y: middle[1] - h / 2, w, h }, title.frame);
+        canvas.backdrop({ x: middle[0] - w / 2, y: middle[1] - h / 2, w, h }, title.boxLook);
         writeTitle(canvas, middle, lines, style, ink, turned);
       }
     },

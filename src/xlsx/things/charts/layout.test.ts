@@ -338,7 +338,7 @@ test('bars are hatched as their pattern says', () => {
     const fill = `<a:pattFill prst="${form}">${colour('fgClr', 'FF0000')}${colour('bgClr', 'FFFFFF')}</a:pattFill>`;
     const { items } = drawn(plotted('barChart', [seriesXml(0, { values: [1], more: `<c:spPr>${fill}</c:spPr>` })]));
     const hatch = items.flatMap(item => (item.t === 'rect' && item.hatch ? [item.hatch] : []))[0];
-    return hatch && [hatch.turned, hatch.crossed, hatch.colour, hatch.ground];
+    return hatch && [hatch.turned, hatch.crossed, hatch.colour, hatch.behind];
   };
   assert.deepEqual(hatched('wdUpDiag'), [135, false, '#FF0000', '#FFFFFF']);
   assert.deepEqual(hatched('dkHorz'), [0, false, '#FF0000', '#FFFFFF']);

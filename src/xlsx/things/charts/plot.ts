@@ -20,7 +20,7 @@ import type {
 } from './types.ts';
 
 /** An axis as it is drawn. */
-export type Laid = {
+export type DrawnAxis = {
   readonly axis: ChartAxis;
   readonly look: ChartTextLook;
   /** By tick or slot; empty where none are shown. */
@@ -29,7 +29,7 @@ export type Laid = {
 };
 
 /** A value axis with its scale. */
-export type Valued = Laid & {
+export type Valued = DrawnAxis & {
   readonly scale: AxisScale;
   readonly ticks: readonly number[];
   /** How wide its labels would be without units of its own. */
@@ -37,7 +37,7 @@ export type Valued = Laid & {
 };
 
 /** What a group's series stand on: its value axis, and its own category axis, which need not be the one that shows. */
-export type Ground = {
+export type Footing = {
   readonly value: Valued;
   readonly category: ChartAxis;
   /** The horizontal axis of points that have numbers both ways; among columns they may stand by the columns' numbers. */
@@ -51,7 +51,7 @@ export type Plot = PlotTools & {
   readonly onSide: boolean;
   /** The horizontal axis of points that have numbers both ways. */
   readonly across: Valued | null;
-  readonly category: Laid;
+  readonly category: DrawnAxis;
   readonly value: Valued;
   readonly second: Valued | null;
   readonly slots: Slots;

@@ -78,7 +78,7 @@ export function labelsIn(reading: Reading, region: Region): ChartSeries['labels'
     led: said.flag('showLeaderLines', false)
       ? lookIn(text, childOf(text, said.child('leaderLines'), 'spPr'), theme)
       : null,
-    frame: null,
+    boxLook: null,
     pointed: false,
     text: reading.look,
   };
@@ -109,7 +109,7 @@ function labelIn({ text, theme }: Reading, region: Region, usual: PointLabel): P
     moved: movedIn(text, child('layout')),
     room: more && roomIn(text, more),
     led: usual.led,
-    frame: frame === null ? usual.frame : lookIn(text, frame, theme),
+    boxLook: frame === null ? usual.boxLook : lookIn(text, frame, theme),
     pointed: form === null ? usual.pointed : form.startsWith('wedge'),
     text: textIn(text, child('txPr'), theme, usual.text),
   };

@@ -2,7 +2,7 @@
  * Where an axis stands, and on which side of it its labels are. Shares count from the left or the bottom of the plot; -1 is
  * the way to the left or down.
  */
-import { crossingOn, type Ground, type Plot, shareOn, type Valued } from './plot.ts';
+import { crossingOn, type Footing, type Plot, shareOn, type Valued } from './plot.ts';
 import { within } from './scale.ts';
 import type { Slots } from './slots.ts';
 import type { ChartAxis } from './types.ts';
@@ -52,8 +52,8 @@ const opposite = ({ line, out, labels: { from, way } }: Side): Side => ({
 
 /** Where each axis stands. Two that would be written over each other stand on two sides. */
 export function sidesOf(
-  main: Ground,
-  second: Ground | null,
+  main: Footing,
+  second: Footing | null,
   along: Pick<Plot, 'slots' | 'onTicks' | 'across'>,
 ): Plot['sides'] {
   const value = valueSide(main.value.axis, main.category, along);

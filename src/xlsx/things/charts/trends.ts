@@ -3,7 +3,7 @@ import { acrossAt } from './axes.ts';
 import { type Canvas, type Place, pathThrough } from './canvas.ts';
 import { cutLine } from './cut.ts';
 import { lineColour, lineDashes, lineWidth } from './looks.ts';
-import { type Ground, type Plot, xOf } from './plot.ts';
+import { type Footing, type Plot, xOf } from './plot.ts';
 import type { ChartTrend, GroupNow, SeriesNow } from './types.ts';
 
 type Point = readonly [x: number, y: number];
@@ -25,9 +25,9 @@ export const trendName = ({ name, kind, period }: ChartTrend, { label }: SeriesN
 /** Strokes of a curve that is not straight. */
 const STROKES = 60;
 
-export function drawTrends(canvas: Canvas, plot: Plot, group: GroupNow, series: SeriesNow, ground: Ground): void {
+export function drawTrends(canvas: Canvas, plot: Plot, group: GroupNow, series: SeriesNow, footing: Footing): void {
   const { slots, centre, up, place, inner } = plot;
-  const { value: on, category, across } = ground;
+  const { value: on, category, across } = footing;
   const isScatter = group.kind === 'scatter';
   const points = series.nums.flatMap((value, i): readonly Point[] =>
     value === null ? [] : [[isScatter ? xOf(series, i) : slots.slotOf(i) + 1, value]],

@@ -201,7 +201,7 @@ export const aged: Tool = job => {
   const { session, area } = job;
   const asAt = textIn(job, 'asAt');
   const day = readTyped(session, asAt);
-  if (day.refused !== undefined || day.kind !== 'n' || !DATES.has(day.numFmtId)) {
+  if (day.why !== undefined || day.kind !== 'n' || !DATES.has(day.numFmtId)) {
     const isDayFirst = session.options.typing?.order === 'dmy';
     return refused(`As at: a date, like ${isDayFirst ? '30/11/2026' : '2026-11-30'}.`);
   }

@@ -96,7 +96,7 @@ type Case = {
   /** What the list of changes says of the list with headings. */
   readonly words: string;
   readonly headed: string;
-  /** The same once the 200 (or Travel, where that is read) is changed. */
+  /** What the list with headings shows once the 200 (or Travel, where that is read) is changed. */
   readonly changed: readonly [ref: string, typed: string, expected: string];
   readonly bare: string;
   readonly mixed: string;

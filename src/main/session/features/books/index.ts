@@ -26,7 +26,7 @@ import { sought } from './seek.ts';
 /** Most tools write a formula in each row; those of a rank even read the whole column. */
 const MOST_ROWS = 10_000;
 
-/** For those that write a table beside the list, however long that is: with a row of headings. */
+/** The rows for tools that write a table beside the list, however long that is: with a row of headings. */
 const MOST_SUMMED = 100_001;
 const SUMMED: ReadonlySet<string> = new Set(['groups', 'figures']);
 
@@ -50,13 +50,13 @@ const ON_BLOCKS: ReadonlyMap<string, Tool> = new Map(
   }),
 );
 
-/** Of these, those that work on one column: of a whole list that is the chosen cell's own. */
+/** Tools that work on one column: of a whole list that is the chosen cell's own. */
 const ON_COLUMNS: ReadonlySet<Tool> = new Set([vat, match, text, lookup, rank, repeats]);
 
-/** Those that work on the last column of a block, with names to its left: of a whole list, on the chosen cell's own. */
+/** Tools that work on the last column of a block, with names to its left: of a whole list, on the chosen cell's own. */
 const ON_LAST: ReadonlySet<Tool> = new Set([cases, dcf]);
 
-/** Those that write at the chosen cell. */
+/** Tools that write at the chosen cell. */
 const AT_CELL: ReadonlyMap<string, Tool> = new Map(Object.entries({ depreciation, loan, breakeven }));
 
 type Worked = {

@@ -11,7 +11,7 @@ import type { StyleNeed } from '../../../../xlsx/rail/types/entries.ts';
 import { areaText } from '../../../../xlsx/read/areas.ts';
 import type { Area, CellPlace } from '../../../../xlsx/read/types.ts';
 import { colName, MAX_COL, MAX_ROW } from '../../../../xlsx/read/view.ts';
-import type { HeldBlock, HeldCell } from '../../../sheets/heldblock.ts';
+import type { BlockValue, BlockValues } from '../../../sheets/blockvalues.ts';
 import { blockCells, editTextOf } from '../../../sheets/index.ts';
 import { railOf, refused } from '../../steps.ts';
 import type { Refusal, SessionState, SheetKey } from '../../types.ts';
@@ -28,7 +28,7 @@ export type Job = {
   readonly headings: boolean;
   /** The column of the one cell that was chosen in the block; null where several were. */
   readonly chosen: number | null;
-  readonly cells: HeldBlock;
+  readonly cells: BlockValues;
   readonly given: ToolFigures;
 };
 
@@ -38,18 +38,18 @@ export type Tool = (job: Job) => Written | Refusal;
 
 // ---- What the cells hold --------------------------------------------------------------------------------------------------
 
-export const cellIn = ({ cells }: Job, row: number, col: number): HeldCell | undefined => cells.at(row, col);
+export const cellIn = ({ cells }: Job, row: number, col: number): BlockValue | undefined => cells.at(row, col);
 
-export type BlockTest = (cell: HeldCell | undefined) => boolean;
+export type BlockTest = (cell: BlockValue | undefined) => boolean;
 
 /** A number that shows as a date is a label, as words are: nobody wants 46,356 added to a day's takings. */
-export const isAmount = (cell: HeldCell | undefined): boolean => cell?.value.kind === 'n' && !cell.isDay;
+export const isAmount = (cell: BlockValue | undefined): boolean => cell?.value.kind === 'n' && !cell.isDay;
 /** What a total of figures counts, or shows: one that leaves an error out would be wrong without a word. */
-export const counts = (cell: HeldCell | undefined): boolean => isAmount(cell) || cell?.value.kind === 'e';
-export const isDate = (cell: HeldCell | undefined): boolean => cell?.isDay === true;
-export const isWords = (cell: HeldCell | undefined): boolean => cell?.value.kind === 's' && cell.value.v !== '';
+export const counts = (cell: BlockValue | undefined): boolean => isAmount(cell) || cell?.value.kind === 'e';
+export const isDate = (cell: BlockValue | undefined): boolean => cell?.isDay === true;
+export const isWords = (cell: BlockValue | undefined): boolean => cell?.value.kind === 's' && cell.value.v !== '';
 /** Something that can be looked for. */
-export const isEntry = (cell: HeldCell | undefined): boolean => cell?.value.kind === 'n' || isWords(cell);
+export const isEntry = (cell: BlockValue | undefined): boolean => cell?.value.kind === 'n' || isWords(cell);
 
 export const dataRows = ({ area: { bottom }, first }: Job): readonly number[] =>
   Array.from({ length: bottom - first + 1 }, (_, at) => first + at);
@@ -84,7 +84,7 @@ export const isOneColumn = ({ area }: Job): boolean => area.left === area.right;
 
 // ---- Figures that a person gave -------------------------------------------------------------------------------------------
 
-/** Those that are asked for in per cent, where the sign changes nothing. */
+/** Figures that are asked for in per cent, where the sign changes nothing. */
 const IN_PERCENT: ReadonlySet<keyof ToolFigures> = new Set(['rate', 'worst', 'best']);
 
 /** A figure asked for; not a number where none was given, which no test lets through. */
@@ -149,11 +149,11 @@ export function soughtIn(job: Job, row: number, col: number, cell: string, compa
 }
 
 /** The number as which COUNTIF and SUMIF read an entry; null for words that are none. */
-function numberRead({ session }: Job, { value }: HeldCell): number | null {
+function numberRead({ session }: Job, { value }: BlockValue): number | null {
   if (value.kind === 'n') return value.v;
   const text = value.kind === 's' ? value.v : '';
   const read = /\d/.test(text) ? readTyped(session, text.toLowerCase()) : null;
-  return read && !('refused' in read) && read.kind === 'n' ? read.v : null;
+  return read && !('why' in read) && read.kind === 'n' ? read.v : null;
 }
 
 /** Whether a cell's words read as a number: "0012", which COUNTIF takes for "12". */
@@ -241,12 +241,12 @@ export class Draft {
 
   /** Text as it would be typed; `like` is the cell whose look it takes, and `numFmtId` a format in place of that one's. */
   put(row: number, col: number, input: string, like?: CellPlace, numFmtId?: number): void {
-    const look = like && this.#lookOf(like, input.startsWith('=SUM') && this.#isClock(like) ? ELAPSED : numFmtId);
+    const need = like && this.#needOf(like, input.startsWith('=SUM') && this.#isClock(like) ? ELAPSED : numFmtId);
     // With a look given, a formula that names no other sheet has nothing that typing would have to see to.
-    const isRead = look !== undefined && input.startsWith('=') && !input.includes('!');
+    const isRead = need !== undefined && input.startsWith('=') && !input.includes('!');
     this.rows[row - this.area.top]![col - this.area.left] = {
       ...(isRead ? { value: { kind: 'f', text: input.slice(1) } } : { input }),
-      ...(look ? { look } : {}),
+      ...(need ? { need } : {}),
     };
   }
 
@@ -256,11 +256,11 @@ export class Draft {
     return /^[^[dy]*h/i.test(code.replace(/"[^"]*"|\\.|\[(?!h+\])[^\]]*\]/gi, ''));
   }
 
-  #lookOf({ row, col }: CellPlace, numFmtId: number | undefined): StyleNeed {
+  #needOf({ row, col }: CellPlace, numFmtId: number | undefined): StyleNeed {
     const at = `${row}:${col}:${numFmtId ?? ''}`;
     const known = this.#known.get(at);
     if (known) return known;
-    const own = railOf(this.#job.session).lookOf(this.#job.key, row, col);
+    const own = railOf(this.#job.session).needOf(this.#job.key, row, col);
     const need = numFmtId === undefined ? own : { ...own, numFmtId };
     const key = saysNothing(need) ? String(need.base) : keyOfNeed(need);
     const look = this.#looks.get(key) ?? need;

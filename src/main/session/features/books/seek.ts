@@ -6,7 +6,7 @@ import type { CellPlace } from '../../../../xlsx/read/types.ts';
 import { cellRef, placeRef } from '../../../../xlsx/read/view.ts';
 import { editTextOf } from '../../../sheets/index.ts';
 import { cellIn } from '../../addresses.ts';
-import { type Refused, railOf, refused } from '../../steps.ts';
+import { railOf, refused } from '../../steps.ts';
 import type { Refusal, SessionState, SheetKey } from '../../types.ts';
 import { readTyped } from '../sorts.ts';
 import { written } from './job.ts';
@@ -32,7 +32,7 @@ export function sought(
   }
   const wanted = String(given.goal ?? '').trim();
   const typed = readTyped(session, wanted);
-  const goal = typed.refused === undefined && typed.kind === 'n' ? typed.v : figureTyped(wanted);
+  const goal = typed.why === undefined && typed.kind === 'n' ? typed.v : figureTyped(wanted);
   if (Number.isNaN(goal)) return refused('Comes to: a figure, like 100.');
   const place = cellIn(
     String(given.changing ?? '')
@@ -81,7 +81,7 @@ function startOf(
     readonly cell: CellPlace & { readonly ref: string };
     readonly formula: string;
   },
-): { readonly ok: true; readonly figure: number } | Refused {
+): { readonly ok: true; readonly figure: number } | Refusal {
   if (ref === formula) return refused(`${ref} is the formula. Name the cell with the figure it works from.`);
   if (editTextOf(session.prep, index, { row, col }).startsWith('=')) {
     return refused(`${ref} holds a formula. Name the cell with the figure the formula works from.`);

@@ -141,7 +141,7 @@ export class SessionHost implements MacroHost {
   read(sheet: number, row: number, col: number): MacroValue {
     const { key, part } = this.#on(sheet);
     const given = this.#gathered.valueAt(part, row, col);
-    if (given !== null && given.kind !== 'f') return heldValue(given, cellRef(row, col));
+    if (given !== null && given.kind !== 'f') return macroValue(given, cellRef(row, col));
     const rail = this.#rail.state;
     const shows = given !== null || isAnswer(rail, key, part, row, col) || this.#fills(key, row, col);
     if (shows && !this.#gathered.isWorked) this.#settle();
@@ -150,7 +150,7 @@ export class SessionHost implements MacroHost {
       throw new HostRefusal(`${content.holds}. A macro reading it is not run by this app yet.`);
     }
     if (shows) this.#asked(key, row, col, content.shown);
-    return heldValue(content.shown, cellRef(row, col));
+    return macroValue(content.shown, cellRef(row, col));
   }
 
   /** Whether a formula typed here fills the cell. */
@@ -393,7 +393,7 @@ export class SessionHost implements MacroHost {
 // ---- Values -------------------------------------------------------------------------------------------------------------
 
 /** A cell's value as a macro has it. */
-function heldValue(value: AnswerValue, ref: string): MacroValue {
+function macroValue(value: AnswerValue, ref: string): MacroValue {
   switch (value.kind) {
     case 'blank':
       return EMPTY;

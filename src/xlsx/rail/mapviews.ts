@@ -75,7 +75,7 @@ export class Derived<K, A, B> extends MapView<K, B> {
  * A map lying over another: what stands in both is read from the upper one. The lower one may be large and is never
  * copied, so that a typed value costs the same however many cells are formatted.
  */
-export class Overlay<K, V> extends MapView<K, V> {
+export class Covered<K, V> extends MapView<K, V> {
   readonly lower: ReadonlyMap<K, V>;
   readonly upper: ReadonlyMap<K, V>;
 

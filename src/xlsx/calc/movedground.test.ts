@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { cell, type MadeSheets, madeCalc } from '../../../test/calculator.ts';
-import type { CalcResult, Calculator, FormulaInput, RowsOverlay, SheetCell, ValueInput } from './types.ts';
+import type { CalcResult, Calculator, FormulaInput, HiddenRows, SheetCell, ValueInput } from './types.ts';
 
 /** Three rows of figures, the third of which stands a row further down once one was put in before it. */
 const sheetWith = (third: number): MadeSheets => ({
@@ -23,7 +23,7 @@ const down = {
   rows: { line: (row: number) => (row < 3 ? row : row + 1), breaks: [1, 3] },
   cols: { line: (col: number) => col, breaks: [1] },
 };
-const hidden: RowsOverlay = { hidden: (_, row) => row === 1, sifts: () => [] };
+const hidden: HiddenRows = { hidden: (_, row) => row === 1, sifts: () => [] };
 
 /** A result with its cell among what it keeps. */
 const spelt = (result: CalcResult): CalcResult => ({ ...result, ref: result.ref });
@@ -31,7 +31,7 @@ const spelt = (result: CalcResult): CalcResult => ({ ...result, ref: result.ref 
 test('what values came to goes along with a row put in, and only what may be otherwise is worked out again', () => {
   const before = { A1: 10, A3: 30, F3: 7 };
   type Values = { readonly [ref: string]: number };
-  const cases: readonly (readonly [what: string, now: Values, isTaken: boolean, hidden?: RowsOverlay])[] = [
+  const cases: readonly (readonly [what: string, now: Values, isTaken: boolean, hidden?: HiddenRows])[] = [
     ['nothing else', { A1: 10, A4: 30, F4: 7 }, true],
     ['another value', { A1: 10, A4: 31, F4: 7 }, true],
     ['one value more, in the place of a formula', { A1: 10, A4: 30, F4: 7, B2: 5 }, true],
@@ -39,12 +39,7 @@ test('what values came to goes along with a row put in, and only what may be oth
     ['a row hidden then', { A1: 10, A4: 30, F4: 7 }, true, hidden],
   ];
   for (const [what, now, isTaken, rows = null] of cases) {
-    const resultsOf = (
-      calc: Calculator,
-      due: readonly SheetCell[],
-      values: Values,
-      rows: RowsOverlay | null = null,
-    ) => {
+    const resultsOf = (calc: Calculator, due: readonly SheetCell[], values: Values, rows: HiddenRows | null = null) => {
       const ground = Object.entries(values).map(([ref, value]): ValueInput => ({ ...cell(ref), value }));
       const answer = calc.recalculate([], due, rows, { ground });
       assert.ok(answer.ok, what);

@@ -4,11 +4,11 @@
  */
 import type { Corner, ThingAnchor } from '../../things/types.ts';
 import { lastLine } from '../../write/refshift.ts';
-import { type Anchored, anchoredIn, heldBy, liesAcross } from '../../write/shiftanchors.ts';
+import { type Anchored, anchoredIn, liesAcross, thingLines } from '../../write/shiftanchors.ts';
 import { sheetParts } from '../../write/shiftparts.ts';
 import { MAX_COL, MAX_ROW } from '../areas.ts';
 import { fileThingNow, thingsNow, thingsProblem, thingsSet } from '../features/things.ts';
-import { base, openedView } from '../frame.ts';
+import { framed, openedView } from '../frame.ts';
 import { sheetInfo } from '../identity.ts';
 import { moveProblem } from '../thingchecks.ts';
 import type { LineChange, SheetKey } from '../types/entries.ts';
@@ -20,7 +20,7 @@ import type { ThingPlaced } from './shortenedthings.ts';
 type Sized = (from: Corner, was: ThingAnchor) => ThingAnchor;
 
 /** `sizer` measures by the lines as they are drawn before the change; null where that cannot be worked out. */
-export function keptThings(
+export function stayingThings(
   rail: RailState,
   key: SheetKey,
   changes: readonly LineChange[],
@@ -51,10 +51,10 @@ function mayLieAcross(rail: RailState, key: SheetKey, changes: readonly LineChan
   if (!part || thingsSet(rail, part).length > 0) return true;
   const { pkg } = openedView(rail);
   const { drawing } = sheetParts(pkg, part);
-  const anchored = drawing === null || !pkg.has(drawing) ? [] : anchoredIn(base(rail, drawing));
+  const anchored = drawing === null || !pkg.has(drawing) ? [] : anchoredIn(framed(rail, drawing));
   const isAcross = (one: Anchored): boolean =>
     (one.editAs === 'oneCell' || one.to === null) &&
-    changes.some(change => liesAcross(heldBy(one, change.axis), change));
+    changes.some(change => liesAcross(thingLines(one, change.axis), change));
   return anchored === null || anchored.some(isAcross);
 }
 

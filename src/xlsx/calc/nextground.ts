@@ -14,34 +14,34 @@ import { sheetOf } from './scan.ts';
 import { FILE_ALONE, laidOver } from './state.ts';
 import { typedFormulas } from './typed.ts';
 import type {
-  Base,
   CalcFormula,
   CalcResult,
   CalcState,
+  Ground,
+  HiddenRows,
   InputsSince,
   Laid,
-  RowsOverlay,
   ValueInput,
   ValueInputs,
-  WorkedBase,
+  WorkedGround,
 } from './types.ts';
 
-/** Those whose cells hold something else now. */
-const outgrown = new WeakSet<WorkedBase>();
+/** Grounds whose cells hold something else now. */
+const outgrown = new WeakSet<WorkedGround>();
 
-export const isOutgrown = (base: WorkedBase): boolean => outgrown.has(base);
+export const isOutgrown = (ground: WorkedGround): boolean => outgrown.has(ground);
 
-/** The base with other inputs, made of the last one; null where all of it has to be worked out anew. */
-export function grownBase(
+/** The ground with other inputs, made of the last one; null where all of it has to be worked out anew. */
+export function nextGround(
   state: CalcState,
-  base: Base,
+  ground: Ground,
   inputs: ValueInputs,
-  rows: RowsOverlay | null,
-): WorkedBase | null {
-  const last = base.worked;
-  // What lies over the file now may lie over this base.
-  if (last === null || base.apart.length + last.laid.outcomes.size > 0 || state.laid !== FILE_ALONE) return null;
-  const since = inputs.since?.(base.inputs);
+  rows: HiddenRows | null,
+): WorkedGround | null {
+  const last = ground.worked;
+  // What lies over the file now may lie over this ground.
+  if (last === null || ground.apart.length + last.laid.outcomes.size > 0 || state.laid !== FILE_ALONE) return null;
+  const since = inputs.since?.(ground.inputs);
   if (!since || last.results.some(({ table }) => table)) return null;
   /** The formulas that went, or come to something else. */
   const other = new Set<CalcFormula>();
@@ -54,12 +54,12 @@ export function grownBase(
   // A formula of the file that is there again may be reached or not.
   if (since.gone.some(({ sheet, row, col }) => sheetOf(state, sheet)?.formulas.at(row, col))) return null;
   // Should it come to nothing, the cells are left as nobody knows them.
-  state.base = null;
+  state.ground = null;
   outgrown.add(last);
   const { laid, values, formulas } = laidInto(state, last.laid, since, other, rows);
   const { answer, pass } = laidOver(state, laid, () => {
     const typed = { laid, values, emptied: [], formulas, replaced: [] };
-    return worked(new Pass(state, typed, [], [], rows, { kind: 'growing', inputs, proven: last.proven }), {});
+    return worked(new Pass(state, typed, [], [], rows, { kind: 'next', inputs, proven: last.proven }), {});
   });
   if (!answer.ok || pass.moved || pass.respilled || laid.outcomes.size > 0) return null;
   if (pass.reached.some(({ t }) => t === 'dataTable')) return null;
@@ -70,7 +70,7 @@ export function grownBase(
   const reached = last.reached as Set<CalcFormula>;
   for (const formula of other) reached.delete(formula);
   for (const formula of pass.reached) if (!left.has(formula)) reached.add(formula);
-  return { laid, reached, proven: last.proven, ...resultsGrown(last, other, pass) };
+  return { laid, reached, proven: last.proven, ...nextResults(last, other, pass) };
 }
 
 const NONE_LEFT: ReadonlySet<CalcFormula> = new Set();
@@ -82,7 +82,7 @@ const NONE_LEFT: ReadonlySet<CalcFormula> = new Set();
 function leftAlone(
   state: CalcState,
   laid: Laid,
-  { reached, proven }: WorkedBase,
+  { reached, proven }: WorkedGround,
   pass: Pass,
 ): ReadonlySet<CalcFormula> | null {
   const left = new Set<CalcFormula>();
@@ -116,7 +116,7 @@ function laidInto(
   last: Laid,
   { typed, gone }: InputsSince,
   other: Set<CalcFormula>,
-  rows: RowsOverlay | null,
+  rows: HiddenRows | null,
 ): { readonly laid: Laid; readonly values: readonly ValueInput[]; readonly formulas: readonly CalcFormula[] } {
   const values = typed.filter(one => 'value' in one);
   const formulas = typedFormulas(
@@ -149,11 +149,11 @@ function laidInto(
 }
 
 /** What all comes to then: each result has the place that its formula's had, where that is known of all. */
-function resultsGrown(
-  last: WorkedBase,
+function nextResults(
+  last: WorkedGround,
   other: ReadonlySet<CalcFormula>,
   pass: Pass,
-): Pick<WorkedBase, 'results' | 'of'> {
+): Pick<WorkedGround, 'results' | 'of'> {
   const left = placesOf(last, other);
   const places = new Map(Array.from(left, at => [last.of[at]!, at] as const));
   const put = new Map<number, CalcResult>();

@@ -43,7 +43,7 @@ const ruled = keptFor<KeptRules>(
   },
   (prep, index) => {
     const sheet = prep.reader.sheet(index);
-    const made = sheet === null || sheet.held.conditionalFormatting === 0 ? null : drawnRules(prep, index, sheet);
+    const made = sheet === null || sheet.counts.conditionalFormatting === 0 ? null : drawnRules(prep, index, sheet);
     const own = made?.rules.every(rule => readsItsCellsAlone(rule.whole()))
       ? made.rules.flatMap(({ areas }) => areas)
       : null;
@@ -54,7 +54,7 @@ const ruled = keptFor<KeptRules>(
 /** Null for a sheet without colour rules. */
 export const rulesOf = (prep: PreparedView, index: number): ColourRules | null => ruled(prep, index).made;
 
-/** Its cells' values decide it, and no formula. */
+/** Whether the values of a rule's own cells decide it, and no formula. */
 const readsItsCellsAlone = ({ formulas, scale, bar, icons }: ColourRule): boolean =>
   formulas.every(text => CONSTANT.test(text)) &&
   [scale, bar, icons].every(points => points?.points.every(({ type }) => type !== 'formula') ?? true);

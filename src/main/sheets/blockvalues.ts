@@ -5,7 +5,7 @@
 import type { PlainCellValue } from '../../xlsx/numbers/types.ts';
 import type { Area } from '../../xlsx/read/types.ts';
 
-export type HeldCell = {
+export type BlockValue = {
   readonly value: PlainCellValue;
   /** Its number is shown as a date. */
   readonly isDay: boolean;
@@ -24,7 +24,7 @@ type Column = {
   readonly texts: Map<number, string>;
 };
 
-export class HeldBlock {
+export class BlockValues {
   readonly #area: Area;
   readonly #columns = new Map<number, Column>();
 
@@ -48,7 +48,7 @@ export class HeldBlock {
   }
 
   /** Undefined for a cell that holds nothing. */
-  at(row: number, col: number): HeldCell | undefined {
+  at(row: number, col: number): BlockValue | undefined {
     const column = this.#columns.get(col);
     const place = row - this.#area.top;
     const written = column?.kinds[place] ?? NOTHING;

@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { cell, type MadeSheets, madeCalc } from '../../../test/calculator.ts';
 import { randomFrom } from '../../../test/mixes.ts';
-import type { FormulaInput, RecalcAnswer, RowsOverlay, ValueInput, ValueInputs } from './types.ts';
+import type { FormulaInput, HiddenRows, RecalcAnswer, ValueInput, ValueInputs } from './types.ts';
 
 const ROWS = 9;
 
@@ -56,7 +56,7 @@ test('what is typed under the last changes little by little comes to what it doe
   for (let seed = 1; seed <= 150; seed++) {
     const random = randomFrom(seed);
     const calc = madeCalc(SHEETS);
-    const hidden: RowsOverlay = { hidden: (_, row) => row === 2, sifts: () => [] };
+    const hidden: HiddenRows = { hidden: (_, row) => row === 2, sifts: () => [] };
     const typedAt = (): readonly [string, Typed] => {
       const ref = `${random.pick(['A', 'A', 'A', 'B', 'F'])}${1 + random.below(ROWS)}`;
       const isFormula = ref.startsWith('F') || random.below(25) === 0;

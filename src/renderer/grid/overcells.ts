@@ -3,14 +3,14 @@ import { el, place, svg } from './elements.ts';
 import type { Geometry } from './geometry.ts';
 import type { Area, GridOptions, GridState, PageMap } from './types.ts';
 
-type OverlayTools = {
+type OverCellsTools = {
   readonly geometry: Geometry;
   readonly options: GridOptions;
   readonly range: () => Area;
   readonly activeArea: () => Area;
 };
 
-export function makeOverlay(state: GridState, { geometry, options, range, activeArea }: OverlayTools) {
+export function makeOverCells(state: GridState, { geometry, options, range, activeArea }: OverCellsTools) {
   const { X, Y } = geometry;
 
   // --- The page map -------------------------------------------------------------------------------------------------

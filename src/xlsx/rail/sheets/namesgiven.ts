@@ -7,12 +7,12 @@ import { kept, standing, standingIn, stillStanding } from '../state.ts';
 import type { RailEntry, SheetKey } from '../types/entries.ts';
 import type { RailState } from '../types/state.ts';
 
-type Held = { readonly sheet: SheetKey; readonly name: string; readonly from: number; readonly until: number };
+type Named = { readonly sheet: SheetKey; readonly name: string; readonly from: number; readonly until: number };
 
 /** Why sheets could not go on with the names that they have and had, or null. */
 export const namesProblem = kept<string | null>(rail => {
-  const known = new Map<string, Held[]>();
-  for (const held of heldNames(rail)) {
+  const known = new Map<string, Named[]>();
+  for (const held of namesGiven(rail)) {
     const name = held.name.toUpperCase();
     const others = known.get(name) ?? [];
     const other = others.find(one => one.sheet !== held.sheet && one.from < held.until && held.from < one.until);
@@ -23,7 +23,7 @@ export const namesProblem = kept<string | null>(rail => {
 });
 
 /** `later` took the name that another sheet would have had then. */
-function problemOf(rail: RailState, { sheet, name, until }: Held): string {
+function problemOf(rail: RailState, { sheet, name, until }: Named): string {
   if (until === Number.POSITIVE_INFINITY) {
     return `A sheet called "${name}" is there now. Take back first what gave it that name, then this.`;
   }
@@ -33,7 +33,7 @@ function problemOf(rail: RailState, { sheet, name, until }: Held): string {
   return `${who} was called "${name}" in between. Take back ${first} first, then this.`;
 }
 
-function heldNames(rail: RailState): readonly Held[] {
+function namesGiven(rail: RailState): readonly Named[] {
   const deleted = standing(rail, 'sheet-delete');
   const gone = new Map(deleted.map(entry => [entry.sheet, entry]));
   const added = [
@@ -58,8 +58,8 @@ function namesFrom(
   sheet: SheetKey,
   top: RailEntry | null | undefined,
   { name, until = Number.POSITIVE_INFINITY }: { readonly name?: string; readonly until?: number | undefined },
-): readonly Held[] {
-  const names: Held[] = [];
+): readonly Named[] {
+  const names: Named[] = [];
   let end = until;
   for (let one = stillStanding(rail, top); one; one = stillStanding(rail, one.under)) {
     const given = one.kind === 'sheet-name' ? one.to : one.kind === 'sheet-add' ? one.name : name;

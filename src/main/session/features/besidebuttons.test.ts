@@ -1,0 +1,17 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { type MadeSheet, sheetXml } from '../../../../test/book.ts';
+import { blockNamed } from '../../../../test/places.ts';
+import { madeSession } from '../../../../test/session.ts';
+
+test('totals and summary tables of a sifted list reach over the column added beside its buttons', t => {
+  const cells: MadeSheet = {
+    ...{ A1: 'Town', A2: 'Ely', A3: 'Ayr', B1: 'Sum', B2: 1, B3: 2, A4: 'Total', B4: ['=SUM(B2:B3)', 3] },
+    ...{ C1: 'Land', C2: ['=A2&"!"', 'Ely!'], C3: ['=A3&"!"', 'Ayr!'] },
+  };
+  const session = madeSession(t, { List: sheetXml(cells, '<autoFilter ref="A1:B3"/>') });
+  for (const cell of ['A2', 'C3']) {
+    assert.partialDeepStrictEqual(session.summaryList(0, blockNamed(cell)), { ok: true, ref: 'A1:C3' }, cell);
+    assert.partialDeepStrictEqual(session.listInfo(0, blockNamed(cell)), { ok: true, block: 'A1:C4' }, cell);
+  }
+});
