@@ -75,3 +75,19 @@ export const chartParts = (chart: string): { readonly [entry: string]: string } 
   'xl/charts/chart1.xml': chart,
   '[Content_Types].xml': `<Types><Default Extension="xml" ContentType="application/xml"/><Override PartName="/xl/workbook.xml" ContentType="${OFFICE}.spreadsheetml.sheet.main+xml"/><Override PartName="/xl/charts/chart1.xml" ContentType="${OFFICE}.drawingml.chart+xml"/></Types>`,
 });
+
+/** One control of a form in place of the chart, as older programs are told of it. */
+export function controlParts(type: string, data: string): { readonly [entry: string]: string } {
+  const { 'xl/drawings/drawing1.xml': drawing, ...parts } = chartParts('<c:chartSpace/>');
+  const box =
+    '<xdr:sp><xdr:cNvPr id="2" name="Box" hidden="1"><a14:compatExt spid="_x0000_s2"/></xdr:cNvPr><xdr:spPr/></xdr:sp>';
+  return {
+    ...parts,
+    'xl/drawings/drawing1.xml': drawing!.replace(/<xdr:graphicFrame>.*<\/xdr:graphicFrame>/, box),
+    'xl/drawings/vmlDrawing1.vml': `<xml><v:shape id="_x0000_s2"><x:ClientData ObjectType="${type}">${data}</x:ClientData></v:shape></xml>`,
+    'xl/worksheets/_rels/sheet1.xml.rels': relsXml([
+      ['d', 'drawing', '../drawings/drawing1.xml'],
+      ['v', 'vmlDrawing', '../drawings/vmlDrawing1.vml'],
+    ]),
+  };
+}

@@ -105,7 +105,7 @@ const NOT_MADE = [
     'together',
     'vba',
   ],
-  ...['details', 'calcmode', 'day', 'scenarios-shown', 'lock', 'book-lock'],
+  ...['details', 'calcmode', 'day', 'scenarios-shown', 'drawn', 'sparklines', 'lock', 'book-lock'],
 ];
 
 /** What every cell shows, and in which look: the numbers of looks differ between the two. */

@@ -9,6 +9,7 @@ import type { LayoutFacts, SheetThing } from '../../src/xlsx/read/types.ts';
 import { readRels } from '../../src/xlsx/read/workbook.ts';
 import { readChart } from '../../src/xlsx/things/charts/index.ts';
 import { categoriesAsked } from '../../src/xlsx/things/charts/layout.ts';
+import { widthOf } from '../../src/xlsx/things/charts/text.ts';
 import type { CellsAsked, ChartItem, ChartModel, PointValue } from '../../src/xlsx/things/charts/types.ts';
 import type { ChartReport } from './types.ts';
 
@@ -93,7 +94,7 @@ const isNumbered = (item: ChartItem): boolean =>
   Object.values(item).every(value => typeof value !== 'number' || Number.isFinite(value)) &&
   !(item.t === 'path' && /NaN|Infinity|e/.test(item.d));
 
-/** Half a line's width past the frame is no fault; a text is held to where it begins or ends. */
+/** Half a line's width past the frame is no fault; a text is held to where it begins, ends or has its middle. */
 const EDGE = 1.2;
 
 function isWithin(item: ChartItem, w: number, h: number): boolean {
@@ -107,7 +108,7 @@ function isWithin(item: ChartItem, w: number, h: number): boolean {
     case 'circle':
       return inside([item.cx, item.cy]);
     case 'text':
-      return inside([item.x, item.y]);
+      return inside([item.x, item.y]) || inside([item.x - widthOf(item.s, item) / 2, item.y]);
     case 'path':
       return [...item.d.matchAll(/[ML ](-?[\d.]+) (-?[\d.]+)(?=[MLAZ]|$)/g)].every(([, x, y]) =>
         inside([Number(x), Number(y)]),

@@ -56,6 +56,7 @@ import type {
   ChangeRecord,
   ChartAnswer,
   ChartKind,
+  ControlPressed,
   Copying,
   CopyKind,
   Corner,
@@ -92,6 +93,7 @@ import type {
   PdfAnswer,
   PictureAnswer,
   Place,
+  PressedPlace,
   PrintAnswer,
   PrintJob,
   PrintWindowJob,
@@ -238,6 +240,8 @@ export const OPERATIONS = {
   },
   picture: asks<[...OnSheet, n: number], PictureAnswer>(book, sheet, numberOr0),
   chart: asks<[...OnSheet, n: number, w: number, h: number], ChartAnswer>(book, sheet, numberOr0, numberOr0, numberOr0),
+  /** The n-th thing, a control of a form, is pressed at a place of its box, in points. */
+  controlPressed: asks<[...OnSheet, n: number, place: PressedPlace], ControlPressed>(book, sheet, numberOr0, flat),
   cell: finds<OnCell, CellDetail | null>(null, book, sheet, cell),
   resolveFonts: finds<[id: BookId, available: Readonly<Record<string, boolean>>], FontAnswer>(
     { byFont: {}, summary: '' },
@@ -411,7 +415,7 @@ export const OPERATIONS = {
   // Sheets, rows and columns, the list of changes, saving, passwords and details
   renameSheet: asks<[...OnSheet, name: string], Changed>(book, sheet, cut(textKept0, 100)),
   addSheet: asks<[id: BookId, after: number], Changed>(book, afterTab),
-  copySheet: asks<OnSheet, Changed>(book, sheet),
+  copySheet: asks<[...OnSheet, after: number], Changed>(book, sheet, afterTab),
   moveSheet: asks<[...OnSheet, to: number], Changed>(book, sheet, numberOr0),
   deleteSheet: asks<OnSheet, Changed>(book, sheet),
   lines: asks<[...OnSheet, axis: Axis, at: number, count: number, insert: boolean], Changed<{ lines: boolean }>>(

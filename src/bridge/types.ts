@@ -424,6 +424,21 @@ export type PictureAnswer = { readonly ok: true; readonly url: string } | Refusa
 export type ChartAnswer =
   { readonly ok: true; readonly w: number; readonly h: number; readonly items: readonly ChartItem[] } | Refusal;
 
+/** Where in its box a control is pressed, and how large that is, in points. */
+export type PressedPlace = { readonly x: number; readonly y: number; readonly w: number; readonly h: number };
+
+/**
+ * What pressing a control of a form types into its cell, or what there is to choose from, of which the number is typed; of a
+ * button its macro.
+ */
+export type ControlPressed =
+  | { readonly ok: true; readonly macro: string }
+  | ({ readonly ok: true; readonly sheet: number; readonly ref: string } & (
+      | { readonly text: string }
+      | { readonly items: readonly string[]; readonly chosen: number }
+    ))
+  | Refusal;
+
 /** The foot's strip for a block; sum and average are null when they cannot be said. */
 export type Totals = { readonly count: number; readonly sum: string | null; readonly average: string | null };
 

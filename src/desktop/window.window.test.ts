@@ -214,6 +214,10 @@ test('after Alt, or with it, a letter opens the menu that it stands for', async 
     assert.equal(await find('Open…'), null);
     await press({ key: 'Escape' });
   }
+  // What comes after a letter that no menu has is still not for the page.
+  await press({ key: 'q', alt: true });
+  assert.ok(await find('Open…'));
+  await press({ key: 'Escape' });
   // Once a menu is being used, its letters are its own.
   for (const key of ['Alt', 'f', 's', 'Enter', 'a', 'Enter']) await press({ key });
   // A busy machine tells of the choice a moment after the key.

@@ -138,8 +138,8 @@ export function makeMenuBar({ make, root }: Surface<never>, tell: (path: readonl
     const labels = menu.map(entry => (entry.kind === 'separator' ? '' : entry.label.toLowerCase()));
     const begins = labels.findIndex(label => label.startsWith(letter));
     const top = begins < 0 ? labels.findIndex(label => label.includes(letter)) : begins;
-    if (top < 0) return;
-    openMenu(top);
+    // A letter that no menu has opens the first: the next one is for a menu too, and not for what lies under it.
+    openMenu(Math.max(0, top));
     if (levels[0]) step(levels[0], 1);
   };
 

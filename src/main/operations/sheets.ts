@@ -8,6 +8,7 @@ import type { Session } from '../session/index.ts';
 import {
   cellDetail,
   chartAt,
+  controlPressed,
   linkAt,
   offeredTotal,
   pictureAt,
@@ -64,6 +65,11 @@ export function sheetHandlers(shell: Shell) {
       return Number.isInteger(place) && place >= 0
         ? chartAt(book.prep, positionOf(book, sheet), place, numberIn(width), numberIn(height))
         : refused('There is no chart there.');
+    },
+    controlPressed: (book, sheet, n, given) => {
+      const { x, y, w, h } = recordIn(given);
+      const place = { x: numberIn(x), y: numberIn(y), w: numberIn(w), h: numberIn(h) };
+      return controlPressed(book.prep, positionOf(book, sheet), Math.max(0, Math.trunc(numberIn(n)) || 0), place);
     },
     cell: (book, sheet, cell) => {
       book.chosen = { sheet, ...cell };

@@ -79,3 +79,29 @@ test('cells of a block are not put in between others, and what keeps lines where
   assert.match(why('A1:B2', 'B1:C2'), /^With Shift whole rows or columns go in between others/);
   assert.match(why('A1:XFD1048576', 'A1:XFD1048576'), /^With Shift whole rows or columns/);
 });
+
+test('what a total counts no more is said, and only that', t => {
+  const book = {
+    One: {
+      ...{ A1: 'Nuts', A2: 'Bolts', A3: 'Nails', A4: 'All', A5: 'Later', B1: 1, B2: 2, B3: 3, C1: 1, C2: 2, C3: 3 },
+      ...{ B4: ['SUM(B1:B3)', 6], C4: ['SUM(C1:C3)', 6], D2: ['SUM(B2:C2)', 4] },
+    },
+    Two: { A1: ['SUM(One!B1:B3)', 6], A2: ['One!B2', 2] },
+  } satisfies Parameters<typeof madeSession>[1];
+  const cases: readonly (readonly [from: string, to: string, says: string | null])[] = [
+    ['2:2', '5:5', 'The totals in B3, C3 and Two!A1 count row 5 no more.'],
+    ['2:3', '4:5', 'The totals in B2, C2 and Two!A1 count rows 4 to 5 no more.'],
+    ['2:2', '1:1', null],
+    ['1:1', '2:2', null],
+    ['5:5', '2:2', null],
+    ['4:4', '5:5', null],
+    ['4:4', '1:1', null],
+    ['B:B', 'E:E', 'The total in C2 counts column E no more.'],
+  ];
+  for (const [from, to, says] of cases) {
+    const session = madeSession(t, book);
+    const answer = session.moveBetween(0, blockNamed(whole(from)), blockNamed(whole(to)));
+    assert.ok(answer.ok, answer.ok ? '' : (answer.why ?? ''));
+    assert.equal(answer.said, says, `${from} to ${to}`);
+  }
+});

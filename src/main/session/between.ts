@@ -10,6 +10,7 @@ import { areaOfLines } from '../../xlsx/write/refshift.ts';
 import { moveCells, type PasteAnswer } from './clipboard.ts';
 import { asUsed, wholeOf } from './copies.ts';
 import { sizedThings } from './features/things.ts';
+import { totalsLeft } from './lefttotals.ts';
 import { refresh, takenOut } from './refresh.ts';
 import { done, railOf, refused } from './steps.ts';
 import type { SessionState, SheetKey } from './types.ts';
@@ -46,6 +47,7 @@ function moveInSteps(session: SessionState, key: SheetKey, whole: 'rows' | 'cols
     if (made.ok) refresh(session);
     return made;
   };
+  const leftOut = totalsLeft(session, key, { axis, at: first, count }, wanted);
   const room = { axis, at: isOn ? wanted + count : wanted, count, insert: true } as const;
   const made = shift(room);
   if (!made.ok) return refused(made.why);
@@ -60,7 +62,7 @@ function moveInSteps(session: SessionState, key: SheetKey, whole: 'rows' | 'cols
   const closed = shift(left, id);
   if (!closed.ok) return refused(closed.why);
   const pasted = areaText(asUsed(session, areaOfLines({ ...room, at: wanted }), whole, key));
-  return { ok: true, made: { ...moved.made, pasted, relayout: true } } as const;
+  return { ok: true, made: { ...moved.made, pasted, said: leftOut(), relayout: true } } as const;
 }
 
 export const betweenMembers = (session: SessionState) => ({

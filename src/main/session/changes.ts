@@ -268,6 +268,9 @@ function rowOf(session: SessionState, tabs: Tabs, entry: RailEntry): Row {
       const { name, corner } = thingOf(session, entry);
       return { ...at(corner), ref: cellRef(corner.top, corner.left), what: thingWords(entry, name), placed: true };
     }
+    case 'drawn':
+    case 'sparklines':
+      return itself('Drawn from where its cells went');
     case 'lock':
       return { ...at({ top: 1, left: 1 }), ref: 'A1', what: lockWords('Sheet', entry.now) };
     case 'view':

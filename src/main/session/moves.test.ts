@@ -19,9 +19,6 @@ function makeAll(session: Session): void {
   for (const [ref, text] of Object.entries(TYPED)) assert.ok(session.type(0, cellNamed(ref), text).ok, ref);
   assert.ok(session.join(0, blockNamed('A1:C1'), {}).ok);
   assert.ok(session.siftButtons(0, blockNamed('H1')).ok);
-  assert.ok(session.setPaper(0, { area: 'L1:M2' }).ok);
-  for (const [ref, text] of Object.entries({ O1: '1', O2: '2' })) assert.ok(session.type(0, cellNamed(ref), text).ok);
-  assert.ok(session.makeChart(0, blockNamed('O1:O2'), 'column', { x: 900, y: 300 }).ok);
 }
 
 const joined = (session: Session, sheet: number): readonly string[] =>
@@ -43,8 +40,6 @@ const CUTS: readonly (readonly [from: string, sheet: number, to: string, comes: 
   ['A1:C3', 1, 'D4', { joined: '4,4,4,6', name: 'Two!$D$5', reads: '=Two!D5+1' }],
   ['A2', 0, 'B1', /^A1:C1 is a merged area, which this would part/],
   ['H1:H3', 0, 'H9', /^H1:H3 has sift buttons, which would stay behind/],
-  ['O1:O2', 0, 'O9', /^A chart reads these cells/],
-  ['L1:M2', 0, 'L9', /^L1:M2 is what prints, and would not go along/],
 ];
 
 test('joined cells, and names that read cells, go along with what is cut', t => {

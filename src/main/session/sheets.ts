@@ -68,9 +68,10 @@ export function sheetMembers(session: SessionState) {
         { keepCopy: true },
       ),
 
-    copySheet: (key: SheetKey, options: { readonly after?: number } = {}) =>
+    /** The copy goes after the sheet itself, or after the one at a position. */
+    copySheet: (key: SheetKey, position?: number) =>
       sheetChange(session, rail => {
-        const before = options.after === undefined ? key : after(session, options.after);
+        const before = position === undefined ? key : after(session, position);
         if (before === undefined) return refused(NO_SUCH_SHEET);
         const shown = shownOn(session, key);
         const answer = rail.copySheet(key, before, () => fromOutside(session, () => crypto.randomUUID()));

@@ -172,6 +172,10 @@ function saysOf(entry: RailEntry): readonly unknown[] | null {
       return [entry.ref, entry.now && [entry.now.words, entry.now.done, entry.now.replies.map(({ words }) => words)]];
     case 'thing':
       return [entry.oid, entry.now];
+    case 'drawn':
+      return [entry.target, entry.at, entry.text];
+    case 'sparklines':
+      return [entry.groups];
     case 'lock':
     case 'book-lock':
       return [{ ...entry.now, allow: 'allow' in entry.now ? [...entry.now.allow].sort() : null }];

@@ -82,6 +82,16 @@ test('lines keep their text wherever rows and columns go', t => {
     ['a column put in', session => session.shiftLines(0, 'col', 2, 1, true), 'id,,n\n007,,1.50\n008,,2.50\n"7",,1.5'],
     ['a column taken out', session => session.shiftLines(0, 'col', 1, 1, false), 'n\n1.50\n2.50\n1.5'],
     ['a line added', session => session.type(0, cellNamed('A5'), '9'), 'id,n\n007,1.50\n008,2.50\n"7",1.5\n9,'],
+    [
+      'a heading added, and a line',
+      session => [session.type(0, cellNamed('C1'), 'sum'), session.type(0, cellNamed('A5'), '9')].at(-1),
+      'id,n,sum\n007,1.50\n008,2.50\n"7",1.5\n9,,',
+    ],
+    [
+      'a column taken out, and a line added',
+      session => [session.shiftLines(0, 'col', 1, 1, false), session.type(0, cellNamed('A5'), '9')].at(-1),
+      'n\n1.50\n2.50\n1.5\n9',
+    ],
     ['the last line emptied', session => session.clear(0, blockNamed('A4:B4')), 'id,n\n007,1.50\n008,2.50\n'],
     [
       'a field beyond the others',

@@ -2,7 +2,7 @@
 import assert from 'node:assert/strict';
 import { after, test } from 'node:test';
 import { sheetXml } from '../../../test/book.ts';
-import { AXIS_IDS, CHART_HERE, chartParts, chartXml, seriesXml } from '../../../test/charts.ts';
+import { AXIS_IDS, CHART_HERE, chartParts, chartXml, controlParts, seriesXml } from '../../../test/charts.ts';
 import { bookBytes } from '../../../test/package.ts';
 import { startAtWork } from '../../../test/program.ts';
 
@@ -47,4 +47,18 @@ test('a typed number, a hidden row and the undo of each redraw the chart, which 
   await until(`${held} === ''`);
   await pressCell(1, 1);
   await until(`${held} === '4'`);
+});
+
+test('a drop-down of a form is pressed and chosen from, and its cell has the number', async () => {
+  const list = '<x:FmlaLink>$A$5</x:FmlaLink><x:FmlaRange>$A$1:$A$3</x:FmlaRange><x:Sel>1</x:Sel>';
+  const sheets = { Costs: sheetXml({ A1: 4, A2: 8, A3: 2 }, CHART_HERE) };
+  await open('Form.xlsx', bookBytes({ sheets, parts: controlParts('Drop', list) }));
+  await hands.press('[data-control]');
+  await hands.until(`document.activeElement.closest('#pick-menu') && document.activeElement.textContent === '4'`);
+  await hands.keys('ArrowDown', 'Enter');
+  await hands.until(`__calvora.grid.drawnText().A5 === '2'`);
+  await hands.until(`document.querySelector('[data-control]').textContent === '8'`);
+  // Two quick presses are two, and none of them opens the cell below.
+  await hands.press('[data-control]', { clicks: 2 });
+  assert.equal(await hands.run('__calvora.editing'), null);
 });

@@ -28,6 +28,7 @@ import { barFeature } from './cells/barheight.ts';
 import { cellsFeature } from './cells/cellcommands.ts';
 import { chosenFeature } from './cells/chosencell.ts';
 import { contextMenuFeature } from './cells/contextmenu.ts';
+import { controlsFeature } from './cells/controls.ts';
 import { findFeature } from './cells/find.ts';
 import { linksFeature } from './cells/links.ts';
 import { nameBoxFeature } from './cells/namebox.ts';
@@ -105,6 +106,7 @@ export const FEATURES: readonly Feature[] = [
   findFeature,
   linksFeature,
   ticksFeature,
+  controlsFeature,
   summarerFeature,
   charsFeature,
   checksFeature,

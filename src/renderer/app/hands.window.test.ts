@@ -142,3 +142,15 @@ test('a chart over a heading hides its sift button', async () => {
   await mouse({ kind: 'up', x, y, clicks: 1 });
   await until(`${buttons} < 2`);
 });
+
+test('drawings stand for words that do not fit, also after a workbook that is open to read only', async () => {
+  const sheets = { One: sheetXml({ A1: 5 }) };
+  await open('First.xlsx', bookBytes({ sheets }));
+  await key('w', { ctrl: true });
+  await until(`!document.getElementById('start').hidden`);
+  const template = 'application/vnd.openxmlformats-officedocument.spreadsheetml.template.main+xml';
+  await open('Form.xltx', bookBytes({ sheets, type: template }));
+  assert.equal(await hands.shown('tab-cells'), null);
+  await open('Plain.xlsx', bookBytes({ sheets }));
+  await until(`document.querySelector('#format-bar.is-brief')?.getClientRects().length`);
+});

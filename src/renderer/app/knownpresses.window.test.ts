@@ -71,7 +71,7 @@ const undoAll = async (): Promise<void> => {
 test('a block dropped over something asks first, and Cancel leaves all as it was', async () => {
   await pressCell(1, 1);
   await dragBlock(1, 0);
-  assert.equal((await program.answer('Cancel')).detail, 'B1 holds something already. Put the cells over it?');
+  assert.equal((await program.answer('Cancel')).message, 'B1 holds something already. Put the cells over it?');
   await reads(shows('A1 B1'), 'a,b');
   await dragBlock(1, 0);
   await program.answer('Put them over it');
@@ -133,11 +133,81 @@ test('a column dragged on by its edge with Shift goes in between, and nothing is
   // Without Shift it would lie over the one there.
   await hands.pressAt([x, y - 20]);
   await dragBlock(1, 0);
-  assert.match((await program.answer('Cancel')).detail ?? '', /^C:C holds something already/);
+  assert.match((await program.answer('Cancel')).message, /^C:C holds something already/);
   await pressCell(1, 1);
   await dragBlock(1, 0, { shift: true });
   await says('With Shift whole rows or columns go in between others');
   await press('#note-close');
+});
+
+test('Ctrl and + put a cut row in where one is chosen, and make room for a copied one', async () => {
+  const chooseRow = async (row: number): Promise<void> => {
+    await pressCell(row, 2);
+    await key(' ', { shift: true });
+  };
+  for (const [how, from, to, order] of [
+    ['x', 2, 1, '1,a,'],
+    ['x', 1, 3, '1,a,'],
+    ['c', 1, 2, 'a,,1'],
+  ] as const) {
+    await chooseRow(from);
+    await key(how, { ctrl: true });
+    await until('__calvora.copying !== null');
+    await chooseRow(to);
+    await key('+', { ctrl: true });
+    await reads(shows('A1 A2 A3'), order);
+    if (how === 'x') assert.equal(await run('__calvora.changes.length'), 1);
+    else await says('There is room now: Ctrl+V puts in what has the moving border.');
+    await undoAll();
+  }
+});
+
+test('keys for finished cells say so while something is typed, and it stays', async () => {
+  await pressCell(9, 2);
+  await write('=SUM(A2');
+  for (const [name, held, start] of [
+    ['h', { ctrl: true }, 'Press Enter to put in what you type'],
+    ['F9', {}, 'Step through, on the Checks tab'],
+    ['.', { ctrl: true }, 'Press Enter to put in what you type'],
+    ['a', { ctrl: true, shift: true }, 'What a function takes stands beside the formula'],
+    ['F5', {}, 'Press a cell to have it in the formula'],
+  ] as const) {
+    await key(name, held);
+    await says(start);
+  }
+  await write(':B2)');
+  await keys('Enter');
+  await reads(shows('B9'), '3');
+  await undoAll();
+});
+
+test('Shift+F4 finds the next one again, also once the bar of Find is closed', async () => {
+  await comeTo(0);
+  await pressCell(1, 1);
+  await key('F4', { shift: true });
+  await until(`document.activeElement?.id === 'find-input'`);
+  await write('2');
+  for (const ref of ['F1', 'B2', 'F1']) {
+    await key('F4', { shift: true });
+    await until(`__calvora.grid.selected().ref === '${ref}'`);
+    await keys('Escape');
+  }
+});
+
+test('text split over filled cells asks once whether to write over them', async () => {
+  await pressCell(10, 1);
+  await write('x y');
+  await keys('Tab', 'z', 'Enter');
+  await pressCell(10, 1);
+  await press('#tab-tidy');
+  await press('.cv-format [data-action="split-open"]');
+  await until(`document.getElementById('tidy-preview')?.textContent.includes('xy')`);
+  await press('#tidy-apply');
+  const { message, detail } = await program.answer('Put them over it');
+  assert.match(message, /^There is something in the cells the pieces go into already\. Put the pieces over it\?$/);
+  assert.equal(detail, 'Undo brings back what is there now.');
+  await reads(shows('A10 B10'), 'x,y');
+  await undoAll();
 });
 
 test('a press on a link within the workbook follows it; held longer, or for a formula, it chooses the cell', async () => {
@@ -185,7 +255,7 @@ test('several tabs cannot be chosen, which is said, and typing goes on in the sh
   }
 });
 
-test('a drag is ended by Escape, and a tab dragged along says how a sheet is moved', async () => {
+test('a drag is ended by Escape', async () => {
   await pressCell(2, 1);
   for (const selector of ['#grid .g-fill-handle', '#grid .g-sel']) {
     const { left, top } = await boxOf(selector);
@@ -197,14 +267,50 @@ test('a drag is ended by Escape, and a tab dragged along says how a sheet is mov
     await keys('Escape');
     await mouse({ kind: 'up', x, y: y + 70, clicks: 1 });
   }
-  const [from, to] = [await boxOf('[data-index="0"]'), await boxOf('[data-index="1"]')];
-  await drag([from.left + 9, from.top + 9], [to.left + 9, to.top + 9]);
-  await says('A sheet is moved from the menu of its tab');
   assert.equal(await run('__calvora.changes.length'), 0);
   await write('here');
   await keys('Enter');
   await reads(shows('A2 A3'), 'here,');
   await undoAll();
+});
+
+test('a tab dragged along moves its sheet to where the mark stands, with Ctrl a copy of it, and Escape calls it off', async () => {
+  const names = `__calvora.sheets.map(sheet => sheet.name).join()`;
+  const mark = `document.querySelector('.cv-tab-mark')?.getBoundingClientRect().left ?? null`;
+  /** Takes hold of the first tab, and goes with it over the second. */
+  const takeFirst = async (held: Held = {}): Promise<Point> => {
+    const [from, to] = [await boxOf('[data-index="0"]'), await boxOf('[data-index="1"]')];
+    const [y, x] = [from.top + 9, to.right - 5];
+    await mouse({ kind: 'move', x: from.left + 9, y });
+    await mouse({ kind: 'down', x: from.left + 9, y, clicks: 1 });
+    await mouse({ kind: 'move', x: from.left + 30, y, ...held });
+    await mouse({ kind: 'move', x, y, ...held });
+    const place = await run<number>(mark);
+    assert.ok(Math.abs(place - to.right) <= 3, `the mark stands at ${place}, not at ${to.right}`);
+    return [x, y];
+  };
+  const [x, y] = await takeFirst();
+  await keys('Escape');
+  await reads(mark, null);
+  await mouse({ kind: 'up', x, y, clicks: 1 });
+  assert.equal(await run('__calvora.changes.length'), 0);
+  for (const [held, order, shown] of [
+    [{}, 'Two,One', 1],
+    [{ ctrl: true }, 'One,Two,One (2)', 2],
+  ] as const) {
+    await takeFirst(held);
+    await mouse({ kind: 'up', x, y, clicks: 1, ...held });
+    await reads(`[${names}, __calvora.sheet]`, [order, shown]);
+    await undoAll();
+    await reads(names, 'One,Two');
+  }
+  await comeTo(0);
+  // Away from the tabs nothing is dropped.
+  await takeFirst();
+  await mouse({ kind: 'move', x, y: y - 200 });
+  await mouse({ kind: 'up', x, y: y - 200, clicks: 1 });
+  await reads(mark, null);
+  assert.equal(await run('__calvora.changes.length'), 0);
 });
 
 test('after a double-click on nothing round the cells, text goes into the chosen cell', async () => {

@@ -37,7 +37,12 @@ export const regionsFeature: Feature = {
     const from = event.target instanceof Element ? event.target : null;
     if (event.ctrlKey) {
       const way = { PageUp: -1, PageDown: 1 }[event.key] as -1 | 1 | undefined;
-      if (way === undefined || (from?.matches('input, textarea') && !isTypingBox(from))) return false;
+      if (
+        way === undefined ||
+        (event.shiftKey && state.editing === null) ||
+        (from?.matches('input, textarea') && !isTypingBox(from))
+      )
+        return false;
       event.preventDefault();
       void showNext(way);
       return true;

@@ -1186,7 +1186,7 @@ test('of very many things those near are asked for, drawn, and kept while the sh
   // The first goes, and the second is where it was: it is the same node, and asked for again.
   gone = 1;
   await page.run(`void (globalThis.second = document.querySelectorAll('.g-shape')[1])`);
-  const next = { held: things.slice(1), drawing: 2 };
+  const next = { things: things.slice(1), drawing: 2 };
   await page.run(`grid.relayout({ ...sheetView, ...${JSON.stringify(next)} })`);
   await page.drawn();
   assert.equal(await page.run(`second === document.querySelector('.g-shape') && second.dataset.thing`), '0');

@@ -465,7 +465,8 @@ export function create(host: HTMLElement, options: GridOptions = {}): Grid {
     },
     chosenThing() {
       const object = state.things.find(({ id }) => state.thing !== null && id === state.thing.id);
-      return object ? { id: state.thing!.id, name: object.name, kind: object.kind } : null;
+      if (object === undefined) return null;
+      return { id: state.thing!.id, name: object.name, kind: object.kind, slices: object.group?.slices === true };
     },
     chooseThing(id) {
       const object = state.things.find(one => one.id === id);
@@ -520,6 +521,7 @@ export function create(host: HTMLElement, options: GridOptions = {}): Grid {
     chooseWhole: selecting.chooseWhole,
     chooseAll: selecting.chooseAll,
     chooseRegion: selecting.chooseRegion,
+    nextCorner: selecting.nextCorner,
     showCopied(area) {
       state.copied = area && { top: area.top, left: area.left, bottom: area.bottom, right: area.right };
       schedule();

@@ -140,7 +140,7 @@ export function makeKeys(state: GridState, tools: KeyTools) {
   }
 
   function ctrlKey({ key, shift, alt }: Press): boolean {
-    if (key === 'PageUp' || key === 'PageDown') {
+    if ((key === 'PageUp' || key === 'PageDown') && !shift) {
       options.onKey?.({ kind: 'sheet', dir: key === 'PageUp' ? -1 : 1 });
     } else if (ARROWS.has(key)) {
       void selecting.jumpTo(ARROWS.get(key)![2], shift);
@@ -198,7 +198,7 @@ export function makeKeys(state: GridState, tools: KeyTools) {
       selecting.select(shift ? state.far.row : state.sel.row, 1, { extend: shift });
     } else if (key === 'Enter') {
       if (ctrl || alt || shift || !options.onEnter?.()) selecting.advance(shift ? -1 : 1, 0);
-    } else if (key === 'Tab') {
+    } else if (key === 'Tab' && !ctrl) {
       selecting.advance(0, shift ? -1 : 1);
     } else if (ARROWS.has(key) && !ctrl && !alt) {
       const [dr, dc] = ARROWS.get(key)!;

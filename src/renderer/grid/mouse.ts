@@ -117,6 +117,22 @@ export function listenToMouse(state: GridState, tools: MouseTools): void {
     return true;
   }
 
+  const controlUnder = (event: MouseEvent): HTMLElement | null =>
+    (event.target as Element).closest<HTMLElement>('[data-control]');
+
+  function pressControl(event: MouseEvent): boolean {
+    const node = controlUnder(event);
+    if (node === null || !options.onControl) return false;
+    event.preventDefault();
+    takeFocus();
+    const box = node.getBoundingClientRect();
+    const points = (length: number): number => (length / geometry.scaled(1)) * 0.75;
+    const [x, y] = [event.clientX - box.left, event.clientY - box.top].map(points) as [number, number];
+    const place = { x, y, w: points(box.width), h: points(box.height) };
+    options.onControl({ n: Number(node.dataset['control']), place, box });
+    return true;
+  }
+
   /** In a split window, the part pressed in. */
   function notePart(event: MouseEvent): void {
     if (state.split === null) return;
@@ -169,6 +185,7 @@ export function listenToMouse(state: GridState, tools: MouseTools): void {
     if (spot.on === 'cell' && onScrollbar(event)) return;
     if (pressThing(event)) return;
     things.chooseThing(null);
+    if (pressControl(event)) return;
     if (options.onFill && (event.target as Element).closest('.g-fill-handle')) {
       event.preventDefault();
       takeFocus();
@@ -373,7 +390,14 @@ export function listenToMouse(state: GridState, tools: MouseTools): void {
       if (options.onLink?.()) followed = event.timeStamp;
     }
     if (dragging === 'thing' || dragging === 'move' || dragging === 'fill') schedule();
-    if (dragging === 'thing' && thingDrag !== null) placeThing(thingDrag);
+    if (dragging === 'thing' && thingDrag !== null) {
+      const link = thingDrag.handle === null && !event.ctrlKey ? state.things[thingDrag.n]?.link : undefined;
+      if (link === undefined || thingDrag.moved) placeThing(thingDrag);
+      else {
+        followed = event.timeStamp;
+        options.onThing?.({ how: 'follow', id: thingDrag.id, link });
+      }
+    }
     if (dragging === 'move' && moveFrom !== null && moveTo !== null && !sameArea(moveFrom.block, moveTo)) {
       const how = event.shiftKey ? 'between' : event.ctrlKey ? 'copy' : 'move';
       options.onMove?.({ from: moveFrom.block, to: moveTo, how });
@@ -463,8 +487,8 @@ export function listenToMouse(state: GridState, tools: MouseTools): void {
     }
     const spot = hits.spotAt(event.clientX, event.clientY);
     if (spot?.on !== 'cell' || onScrollbar(event)) return;
-    // Two quick presses on a tick box or the fill handle are theirs.
-    if ((event.target as Element).closest('.g-fill-handle')) return;
+    // Two quick presses on a tick box, a control or the fill handle are theirs.
+    if ((event.target as Element).closest('.g-fill-handle') || controlUnder(event) !== null) return;
     if (options.onTick && onTickBox(spot.row, spot.col, event)) return;
     options.onEdit?.({ kind: 'edit' });
   }

@@ -177,6 +177,24 @@ test('Enter and Tab inside a block pass over rows that are hidden', () => {
   assert.deepEqual(stops(0, 1), ['2,2', '5,1', '5,2', '2,1']);
 });
 
+test('the active cell goes round the corners of a block, clockwise, and the block stays', () => {
+  const cases: readonly [block: Area, active: [row: number, col: number], corners: string][] = [
+    [area(2, 2, 4, 5), [2, 2], '2,5 4,5 4,2 2,2'],
+    [area(2, 2, 4, 5), [3, 3], '2,2 2,5 4,5 4,2'],
+    [area(3, 1, 3, 4), [3, 1], '3,4 3,1 3,4 3,1'],
+    [area(1, 3, MAX_ROW, 3), [1, 3], `${MAX_ROW},3 1,3 ${MAX_ROW},3 1,3`],
+  ];
+  for (const [block, [row, col], corners] of cases) {
+    const { selecting, state } = selectionOver(viewOf({ merges: [[4, 4, 4, 5]] }));
+    selecting.chooseBlock(block, { row, col });
+    const gone = Array.from({ length: 4 }, () => selecting.nextCorner() && Object.values(state.sel).join());
+    assert.equal(gone.join(' '), corners);
+    assert.deepEqual(selecting.range(), block);
+  }
+  const { selecting } = selectionOver(viewOf());
+  assert.equal(selecting.nextCorner(), false);
+});
+
 test('whole lines stay whole as they widen, and keep the sheet still', () => {
   const { selecting, state, screen } = selectionOver(viewOf({ maxRow: 500 }));
   screen.scrollTo(0, 720);

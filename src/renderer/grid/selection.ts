@@ -408,6 +408,27 @@ export function makeSelection(state: GridState, tools: SelectionTools) {
     if (region) chooseBlock(region, state.sel);
   }
 
+  /** Goes on, clockwise, to the next corner of the block; to its first from any other cell. False where one cell is chosen. */
+  function nextCorner(): boolean {
+    const block = range();
+    if (isLone(block)) return false;
+    const { top, left, bottom, right } = block;
+    const corners = [
+      { row: top, col: left },
+      { row: top, col: right },
+      { row: bottom, col: right },
+      { row: bottom, col: left },
+    ];
+    const isHere = ({ row, col }: Place): boolean => row === state.sel.row && col === state.sel.col;
+    // Those of a single row or column are two.
+    const next = [...corners, ...corners].slice(corners.findIndex(isHere) + 1).find(corner => !isHere(corner))!;
+    growTo(next.row, next.col);
+    state.sel = next;
+    revealSelection();
+    changed();
+    return true;
+  }
+
   return {
     range,
     activeArea,
@@ -424,6 +445,7 @@ export function makeSelection(state: GridState, tools: SelectionTools) {
     turnPage,
     rowBegan,
     advance,
+    nextCorner,
     jumpTo,
     lastCell,
     chooseAll,

@@ -113,7 +113,9 @@ export type ThingRequest =
   | { readonly how: 'typed'; readonly id: number; readonly text: string }
   /** Its own menu is wanted, at a place in window pixels. */
   | { readonly how: 'menu'; readonly id: number; readonly x: number; readonly y: number }
-  | { readonly how: 'remove' | 'open' | 'nudge'; readonly id: number };
+  | { readonly how: 'remove' | 'open' | 'nudge'; readonly id: number }
+  /** One that leads to a place in the workbook was pressed. */
+  | { readonly how: 'follow'; readonly id: number; readonly link: string };
 
 /** Where a split bar was let go: the whole lines before it, and device pixels where it ended part way into a line. */
 export type SplitMove = {
@@ -159,6 +161,8 @@ export type GridOptions = {
   readonly onOutline?: (request: OutlineRequest) => void;
   readonly onThing?: (request: ThingRequest) => void;
   readonly onTick?: (cell: Place) => void;
+  /** A control of a form that is linked to a cell, or runs a macro, was pressed. */
+  readonly onControl?: (press: ControlPress) => void;
   readonly onSplitMoved?: (move: SplitMove) => void;
   /** 1 for the wheel turned away from the person, with Ctrl held. */
   readonly onZoomWheel?: (dir: 1 | -1) => void;
@@ -173,6 +177,13 @@ export type GridOptions = {
 
 /** A font's name in the workbook to the families it is drawn in. */
 export type Typefaces = FontAnswer['byFont'];
+
+/** The n-th of a layout's things, pressed at a place of its box in points; `box` is where that lies in the window. */
+export type ControlPress = {
+  readonly n: number;
+  readonly place: { readonly x: number; readonly y: number; readonly w: number; readonly h: number };
+  readonly box: DOMRect;
+};
 
 export type GridSources = {
   readonly looks: readonly Look[];
@@ -278,7 +289,13 @@ export type VisibleCells = {
 export type Grid = {
   /** The main part's cells after each draw; null before the first. */
   readonly visible: VisibleCells | null;
-  readonly chosenThing: () => { readonly id: number; readonly name: string | null; readonly kind: string } | null;
+  readonly chosenThing: () => {
+    readonly id: number;
+    readonly name: string | null;
+    readonly kind: string;
+    /** It is a slicer or a timeline. */
+    readonly slices: boolean;
+  } | null;
   readonly chooseThing: (id: number | null) => void;
   /** Chooses the picture, shape or chart of a name and shows it; false where none has that name. */
   readonly chooseThingNamed: (name: string) => boolean;
@@ -307,6 +324,8 @@ export type Grid = {
   /** Ctrl+A: the data round the active cell, then every cell. */
   readonly chooseAll: () => Promise<void>;
   readonly chooseRegion: () => Promise<void>;
+  /** The active cell goes round the block's corners; false where one cell is chosen. */
+  readonly nextCorner: () => boolean;
   readonly showCopied: (block: Area | null) => void;
   readonly showRefs: (list: readonly RefMark[] | null) => void;
   readonly showTraces: (list: readonly TraceArrow[] | null) => void;

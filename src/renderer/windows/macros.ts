@@ -189,22 +189,28 @@ const NOTHING: MacrosView = { ok: true, none: true, locked: false, macros: [], m
 const LOCKED =
   'Its code is locked with a password, so it is not shown here — Excel asks for the password first. Its macros are listed.';
 
-async function open(): Promise<void> {
+/** With a button's macro, that one is picked. */
+async function open({ macro: wanted }: { readonly macro?: string }): Promise<void> {
   let why: string | null = null;
-  const found = await readBook(async book => {
-    const answer = await qor.macros(book);
-    if (answer.ok) return answer;
+  const answer = await readBook(async book => {
+    const macros = await qor.macros(book);
+    if (macros.ok) return macros;
     // The window opens all the same, to say why.
-    why = answer.why;
+    why = macros.why;
     return NOTHING;
   });
-  if (found === null) return;
-  const { book, ...view } = found;
-  const [macro] = view.macros;
+  if (answer === null) return;
+  const { book, ...view } = answer;
+  const isWanted = ({ module, name }: MacrosView['macros'][number]): boolean =>
+    [name, `${module}.${name}`].some(one => one.toLowerCase() === wanted?.toLowerCase());
+  const found = view.macros.find(isWanted);
+  const macro = found ?? view.macros[0];
   const [module] = view.modules;
   const first = macro ? { macro: macro.label } : module ? { module: module.name } : null;
   drawList(view);
-  const says = why ?? (view.none ? 'This workbook has no macros.' : view.locked ? LOCKED : null);
+  const none = view.none ? 'This workbook has no macros.' : view.locked ? LOCKED : null;
+  const missing = wanted && !found ? `The macro of this button, ${wanted}, is not in this workbook.` : null;
+  const says = why ?? none ?? missing;
   const form: Form = { book, view, pick: first, stopped: null, runs: false };
   macros.open(form, says);
   drawCode(form);

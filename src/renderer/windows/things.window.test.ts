@@ -5,8 +5,9 @@ import { join } from 'node:path';
 import { after, test } from 'node:test';
 import { setTimeout as pause } from 'node:timers/promises';
 import { isDeepStrictEqual } from 'node:util';
+import { sheetXml } from '../../../test/book.ts';
 import { png } from '../../../test/corpus-maker/image.ts';
-import { bookBytes } from '../../../test/package.ts';
+import { bookBytes, relsXml } from '../../../test/package.ts';
 import { startAtWork } from '../../../test/program.ts';
 import type { ActionName } from '../../bridge/actions.ts';
 
@@ -294,4 +295,56 @@ test('who goes to cells by their name lets go of the thing, and types into them'
   assert.equal(await run('__calvora.grid.chosenThing()'), null);
   await hands.keys('9', 'Enter');
   await until(`__calvora.changes[0].ref === 'B3' && __calvora.changes[0].now === '9'`);
+});
+
+test('who presses a slicer is told where it can be chosen in', async () => {
+  const RELS = 'http://schemas.openxmlformats.org/officeDocument/2006/relationships';
+  const DRAWING = 'http://schemas.openxmlformats.org/drawingml/2006';
+  const cache = 'pivotCache/pivotCacheDefinition1.xml';
+  const corner = (at: number) => `<xdr:col>${at}</xdr:col><xdr:row>${at}</xdr:row>`;
+  const frame = `<xdr:graphicFrame><xdr:nvGraphicFramePr><xdr:cNvPr id="3" name="Region"/></xdr:nvGraphicFramePr><a:graphic><a:graphicData uri="x"><sle:slicer xmlns:sle="x" name="Region"/></a:graphicData></a:graphic></xdr:graphicFrame><a:ext cx="1200000" cy="1200000"/>`;
+  const parts = {
+    'xl/worksheets/_rels/sheet1.xml.rels': relsXml([
+      ['d', 'drawing', '../drawings/drawing1.xml'],
+      ['s', 'slicer', '../slicers/slicer1.xml'],
+    ]),
+    'xl/drawings/drawing1.xml': `<xdr:wsDr xmlns:xdr="${DRAWING}/spreadsheetDrawing" xmlns:a="${DRAWING}/main"><xdr:twoCellAnchor><xdr:from>${corner(1)}</xdr:from><xdr:to>${corner(6)}</xdr:to>${frame}</xdr:twoCellAnchor></xdr:wsDr>`,
+    'xl/slicers/slicer1.xml':
+      '<slicers><slicer name="Region" cache="S" caption="Region" rowHeight="190500"/></slicers>',
+    'xl/slicerCaches/slicerCache1.xml':
+      '<slicerCacheDefinition name="S" sourceName="Region"><data><tabular pivotCacheId="7"><items><i x="0" s="1"/></items></tabular></data></slicerCacheDefinition>',
+    [`xl/${cache}`]:
+      '<pivotCacheDefinition><cacheFields><cacheField name="Region"><sharedItems><s v="West"/></sharedItems></cacheField></cacheFields><x14:pivotCacheDefinition pivotCacheId="7"/></pivotCacheDefinition>',
+  };
+  const sheets = { Board: sheetXml({ A1: 1 }, `<drawing xmlns:r="${RELS}" r:id="d"/>`) };
+  const relates = [
+    ['slicerCache', 'slicerCaches/slicerCache1.xml'],
+    ['pivotCacheDefinition', cache],
+  ] as const;
+  await open('Sliced.xlsx', bookBytes({ sheets, parts, relates }));
+  await until(`document.querySelector('.g-group')`);
+  await hands.press('.g-group');
+  await until(`document.getElementById('edit-note-text').textContent.startsWith('Region shows what is chosen in it.')`);
+});
+
+test('a shape that is linked to a place leads there, and is chosen with Ctrl', async () => {
+  const RELS = 'http://schemas.openxmlformats.org/officeDocument/2006/relationships';
+  const DRAWING = 'http://schemas.openxmlformats.org/drawingml/2006';
+  const corner = (at: number) => `<xdr:col>${at}</xdr:col><xdr:row>${at}</xdr:row>`;
+  const named = '<xdr:cNvPr id="3" name="Next"><a:hlinkClick r:id="k"/></xdr:cNvPr>';
+  const form = '<a:prstGeom prst="rect"/><a:solidFill><a:srgbClr val="FF0000"/></a:solidFill><a:ln><a:noFill/></a:ln>';
+  const leads = relsXml([['k', 'hyperlink', "#'Page%20two'!C4"]]);
+  const parts = {
+    'xl/worksheets/_rels/sheet1.xml.rels': relsXml([['d', 'drawing', '../drawings/drawing1.xml']]),
+    'xl/drawings/_rels/drawing1.xml.rels': leads,
+    'xl/drawings/drawing1.xml': `<xdr:wsDr xmlns:xdr="${DRAWING}/spreadsheetDrawing" xmlns:a="${DRAWING}/main" xmlns:r="${RELS}"><xdr:twoCellAnchor><xdr:from>${corner(1)}</xdr:from><xdr:to>${corner(4)}</xdr:to><xdr:sp><xdr:nvSpPr>${named}</xdr:nvSpPr><xdr:spPr>${form}</xdr:spPr></xdr:sp></xdr:twoCellAnchor></xdr:wsDr>`,
+  };
+  const sheets = { One: sheetXml({ A1: 1 }, `<drawing xmlns:r="${RELS}" r:id="d"/>`), 'Page two': sheetXml({ A1: 2 }) };
+  await open('Led.xlsx', bookBytes({ sheets, parts }));
+  await until(`document.querySelector('.g-thing')`);
+  await hands.press('.g-thing', { ctrl: true });
+  await until('__calvora.grid.chosenThing()');
+  assert.equal(await run('__calvora.sheet'), 0);
+  await hands.press('.g-thing');
+  await until(`__calvora.sheet === 1 && __calvora.range?.name === 'C4'`);
 });

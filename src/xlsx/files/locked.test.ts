@@ -37,10 +37,10 @@ const original = packageOf(10_000);
 const locked = lock(original, 'secret').bytes!;
 
 test('what is locked opens with its password and no other', () => {
-  assert.deepEqual(unlock(locked, 'secret'), { bytes: original, refused: null });
+  assert.deepEqual(unlock(locked, 'secret'), { bytes: original, fault: null });
   assert.deepEqual(unlock(locked, 'Secret'), {
     bytes: null,
-    refused: { reason: 'wrongPassword', says: 'That is not the password for this workbook. Nothing has been opened.' },
+    fault: { reason: 'wrongPassword', says: 'That is not the password for this workbook. Nothing has been opened.' },
   });
   assert.equal(reasonOf(locked, ''), 'wrongPassword');
   assert.equal(lock(original, '').fault?.reason, 'noPassword');
@@ -166,7 +166,7 @@ test('a workbook locked with SHA-1 and AES-128, as older versions do, opens', ()
       { name: 'EncryptedPackage', data: stream },
     ],
   });
-  assert.deepEqual(unlock(file, 'old'), { bytes, refused: null });
+  assert.deepEqual(unlock(file, 'old'), { bytes, fault: null });
   assert.equal(reasonOf(file, 'new'), 'wrongPassword');
 });
 

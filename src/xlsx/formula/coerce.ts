@@ -207,24 +207,6 @@ export function compare(
   return RANK[typeof a as keyof typeof RANK] < RANK[typeof b as keyof typeof RANK] ? -1 : 1;
 }
 
-/** What a comparison says of two values that stand in that order. */
-export function holds(op: '=' | '<>' | '<' | '>' | '<=' | '>=', order: number): boolean {
-  switch (op) {
-    case '=':
-      return order === 0;
-    case '<>':
-      return order !== 0;
-    case '<':
-      return order < 0;
-    case '>':
-      return order > 0;
-    case '<=':
-      return order <= 0;
-    default:
-      return order >= 0;
-  }
-}
-
 /** How many binary places below its larger side what a sum leaves counts as nothing. */
 const NOTHING_LEFT = 50;
 

@@ -10,6 +10,7 @@
  * without end, or one that nests without end, ends in a refusal.
  */
 
+import { compares } from '../numbers/formatcode.ts';
 import { blockAround } from '../read/areas.ts';
 import { MAX_COL, MAX_ROW } from '../read/view.ts';
 import {
@@ -27,7 +28,6 @@ import {
 import {
   compare,
   compareText,
-  holds,
   isMany,
   scalar,
   snapped,
@@ -285,7 +285,7 @@ function binary(op: BinaryOp, a: FormulaValue, b: FormulaValue, last: boolean, c
     case '<=':
     case '>=': {
       const order = compare(a, b, context, op === '=' || op === '<>');
-      return isError(order) ? order : holds(op, order);
+      return isError(order) ? order : compares(op, order);
     }
     default: {
       const x = toNumber(a, context);

@@ -1,5 +1,5 @@
 /** What values, names and calls come to while a macro runs; `run.ts` carries out its statements. */
-import { holds } from '../formula/coerce.ts';
+import { compares } from '../numbers/formatcode.ts';
 import { BUILTINS } from './builtins.ts';
 import { calculate, compareSides, logical, negated, turnedOver } from './operators.ts';
 import { type Handed, Procedures, type RunOf, type Turn } from './procedures.ts';
@@ -127,7 +127,7 @@ export abstract class Evaluator extends Procedures {
       case '>':
       case '<=':
       case '>=':
-        return this.holds(op, { value: x, e: a }, { value: y, e: b }, turn);
+        return this.isSo(op, { value: x, e: a }, { value: y, e: b }, turn);
       default: {
         const [left, right] = [plain(x), plain(y)];
         if (op === '+' && typeof left === 'string' && typeof right === 'string') return this.#joined(left, right);
@@ -144,7 +144,7 @@ export abstract class Evaluator extends Procedures {
     return a + b;
   }
 
-  protected holds(
+  protected isSo(
     op: Comparison,
     x: { value: MacroValue; e: Expr },
     y: { value: MacroValue; e: Expr },
@@ -153,7 +153,7 @@ export abstract class Evaluator extends Procedures {
     const [a, b] = [plain(x.value), plain(y.value)];
     this.budget.read(a);
     this.budget.read(b);
-    return holds(op, compareSides({ value: a, e: x.e }, { value: b, e: y.e }, turn.isVariant));
+    return compares(op, compareSides({ value: a, e: x.e }, { value: b, e: y.e }, turn.isVariant));
   }
 
   protected truth(e: Expr, turn: Turn): boolean {

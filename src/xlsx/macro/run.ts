@@ -262,7 +262,7 @@ class Run extends Evaluator {
 
   #matches(subject: { value: MacroValue; e: Expr }, test: Test, turn: Turn): boolean {
     const holds = (op: Comparison, e: Expr): boolean =>
-      this.holds(op, subject, { value: this.evalIn(e, turn), e }, turn);
+      this.isSo(op, subject, { value: this.evalIn(e, turn), e }, turn);
     switch (test.op) {
       case 'to':
         return holds('>=', test.a) && holds('<=', test.b);

@@ -376,7 +376,7 @@ export function pickNumberSection(compiled: CompiledCode, v: number): SectionCho
   }
 
   for (const section of [first, second]) {
-    if (!section?.cond || !holds(section.cond, v)) continue;
+    if (!section?.cond || !compares(section.cond.op, v - section.cond.value)) continue;
     return chosen(section, section.cond.op !== '<' && section.cond.op !== '<=');
   }
   for (const section of [second, third]) {
@@ -389,19 +389,20 @@ function chosen(section: FormatSection | null, signed: boolean): SectionChoice {
   return { section, signed, none: false };
 }
 
-function holds({ op, value }: FormatCondition, v: number): boolean {
+/** What a comparison says of two values that stand in that order. */
+export function compares(op: FormatCondition['op'], order: number): boolean {
   switch (op) {
-    case '<':
-      return v < value;
-    case '<=':
-      return v <= value;
-    case '>':
-      return v > value;
-    case '>=':
-      return v >= value;
     case '=':
-      return v === value;
+      return order === 0;
     case '<>':
-      return v !== value;
+      return order !== 0;
+    case '<':
+      return order < 0;
+    case '>':
+      return order > 0;
+    case '<=':
+      return order <= 0;
+    default:
+      return order >= 0;
   }
 }

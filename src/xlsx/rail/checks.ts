@@ -16,7 +16,7 @@ import { editable } from '../write/place.ts';
 import { areaRef, cellRef, covers, inArea, MAX_COL, MAX_ROW, oneCell, sameArea } from './areas.ts';
 import { asInFile, cellsSaying, textStays } from './formularuns.ts';
 import { arraysOfFile, calcNow, cellOf, extraData, framed, olderBlockAt, readsIndex, scanOf } from './frame.ts';
-import { calcSheetName, partOfSheet, sheetInfo } from './identity.ts';
+import { partOfSheet, sheetInfo, sheetNameSaid } from './identity.ts';
 import { cellKey, placeKey } from './kinds.ts';
 import { objectsNow } from './objects.ts';
 import { rowProblem } from './replay/damaged.ts';
@@ -395,7 +395,7 @@ function readProblem(rail: RailState, cell: SheetCell): string | null {
   if (!whole) return null;
   const { by, why } = whole;
   const ref = stillAt(rail, by, cell);
-  const where = ref ? `${sheetRef(calcSheetName(rail, by.sheet))}!${ref}` : 'this workbook';
+  const where = ref ? `${sheetRef(sheetNameSaid(rail, by.sheet))}!${ref}` : 'this workbook';
   const within = wholeReads.book.includes(whole) ? 'in this workbook' : 'on this sheet';
   switch (why) {
     case 'INDIRECT':

@@ -50,7 +50,7 @@ import type { CellFinding } from '../write/types.ts';
 import { inArea } from './areas.ts';
 import { type FilledFormula, FilledMoves, isFilled } from './filledformulas.ts';
 import { asMoved, framesReady, letGoOfFrames } from './framesteps.ts';
-import { addedEntries, addedEntry, calcSheetName, copiedParts, orderNow, partOfSheet } from './identity.ts';
+import { addedEntries, addedEntry, copiedParts, orderNow, partOfSheet, sheetNameSaid } from './identity.ts';
 import { cellKey, placeKey } from './kinds.ts';
 import { formatsCounted } from './looks/missingformats.ts';
 import { letRest, readsAsOpened, wakeAll } from './restingsheets.ts';
@@ -161,7 +161,7 @@ const eachOnce = (cells: readonly SheetCell[]): SheetCell[] => [
  * The opened book read through changed texts, with what copied sheets have beside their cells. Sheets added here can be read,
  * but are not among its names.
  */
-function viewOf(rail: RailState, texts: PartTexts): BookView {
+export function viewOf(rail: RailState, texts: PartTexts): BookView {
   const { pkg } = rail.book;
   const copied = new Map(copiedParts(rail).map(({ part, type }) => [part, type]));
   const textNow = (name: string): string | null => {
@@ -595,7 +595,7 @@ function calcOptions(rail: RailState, texts: PartTexts): CalcOptions {
     today: todayOf(rail),
     savedOn: savedOn(rail.book.pkg),
     translate: translateFormula,
-    sheetRef: sheet => `${sheetRef(calcSheetName(rail, sheet))}!`,
+    sheetRef: sheet => `${sheetRef(sheetNameSaid(rail, sheet))}!`,
     // What the file stores was worked out under its own sifts: a column may have gone since that one of them went by.
     sifts: sheet => rail.ask.siftedBlocks(rail, sheet, false, name => original(rail, name).text),
     extraSheets: addedSheets(rail),

@@ -4,6 +4,7 @@
  * A sheet is known by who it is: its place among the sheets as opened, or a key of its own (n1, n2 …) when it was added
  * here. Moving, renaming or adding a sheet therefore changes nothing that an entry about a cell says.
  */
+import type { SheetSpan } from '../formula/types.ts';
 import { sameName } from '../write/sheetnames.ts';
 import { entryAt, inOrder, kept, keptFor } from './state.ts';
 import type { CopiedPart, SheetAddEntry, SheetKey, ShiftTarget } from './types/entries.ts';
@@ -113,15 +114,21 @@ export const sheetsNow = kept<readonly SheetInfo[]>(rail =>
 export const partOfSheet = (rail: RailState, key: SheetKey): string | null =>
   isAdded(key) ? (addedEntry(rail, key)?.part ?? null) : (rail.book.sheets[Number(key)]?.part ?? null);
 
-/** The name the calculator's sentences call a sheet by. */
-export const calcSheetName = (rail: RailState, key: SheetKey): string =>
-  isAdded(key) ? (addedEntry(rail, key)?.name ?? '') : (rail.book.sheets[Number(key)]?.name ?? '');
+/** What sentences call a sheet by: its name now. One that was deleted has the name that it was opened with. */
+export const sheetNameSaid = (rail: RailState, key: SheetKey): string =>
+  sheetInfo(rail, key)?.name ?? rail.book.sheets[Number(key)]?.name ?? '';
 
 /** The sheet that a formula means by a name; -1 for none. */
 export function keyOfWritten(rail: RailState, name: string): SheetKey {
   const opened = rail.book.sheets.find(sheet => sameName(sheet.name, name));
   if (opened) return opened.index;
   return addedEntries(rail).find(added => sameName(added.born, name))?.sheet ?? -1;
+}
+
+/** A run of sheets as sentences call it. */
+export function runSaid(rail: RailState, { from, to }: SheetSpan): string {
+  const [first, last] = [from, to ?? from].map(name => sheetNameSaid(rail, keyOfWritten(rail, name)) || name);
+  return `${first}:${last}`;
 }
 
 /** A sheet as the row and column shifts take it. */

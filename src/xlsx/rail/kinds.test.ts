@@ -75,8 +75,8 @@ const summary = {
   ...on('summary', {
     list: { sheet: 0, ref: 'B2:D9', table: null },
     table: { name: 'PivotTable1' },
-    laid: { height: 3, width: 2 },
-    origin: { kind: 'made', laid: { height: 3, width: 2 } },
+    grid: { height: 3, width: 2 },
+    origin: { kind: 'made', grid: { height: 3, width: 2 } },
     corner: { row: 3, col: 1 },
   }),
   ...{ sheet: 1, ref: 'B2:D9' },
@@ -112,6 +112,9 @@ const named = (text: string) => ({
   key: 'k',
   now: { name: 'N', text },
 });
+
+const lines = (drawn: string, cell: string): string =>
+  `<x14:sparklineGroup><x14:sparklines><x14:sparkline><xm:f>${drawn}</xm:f><xm:sqref>${cell}</xm:sqref></x14:sparkline></x14:sparklines></x14:sparklineGroup>`;
 
 /** Each with what it comes to; null for one that goes with its cells. */
 const MOVED: readonly (readonly [Hand, LineChange, Hand | null])[] = [
@@ -230,6 +233,14 @@ const MOVED: readonly (readonly [Hand, LineChange, Hand | null])[] = [
   [on('back', { under: typed }), rows(2, 1), { under: { ...typed, row: 4, ref: 'B4' } }],
   [on('back', { under: typed }), gone(rows(3, 1)), null],
   [named('A!$B$5:$B$9'), gone(rows(6, 1)), { now: { name: 'N', text: 'A!$B$5:$B$8' } }],
+  [on('sparklines', { groups: [lines('A!B4:B9', 'D4')] }), gone(rows(4, 1)), { groups: [] }],
+  [on('sparklines', { groups: [lines('A!B4:B9', 'D4')] }), rows(5, 1), { groups: [lines('A!B4:B10', 'D4')] }],
+  [
+    { ...on('sparklines', { groups: [lines('A!B4:B9', 'D4')] }), sheet: 1 },
+    rows(1, 1),
+    { groups: [lines('A!B5:B10', 'D4')] },
+  ],
+  [on('drawn', { target: 'xl/charts/chart1.xml', at: 0, text: 'A!$B$5' }), rows(1, 2), { text: 'A!$B$7' }],
 ];
 
 const meets =
@@ -241,6 +252,7 @@ const meets =
     onSheet: (prefix: SheetSpan | null) => (prefix ? prefix.from === 'A' : entry.sheet === 0),
     inRun: () => false,
     nameOf: () => 'A',
+    runSaid: () => 'A:B',
   });
 
 test('each kind of entry goes where its cells go, and back', () => {

@@ -43,6 +43,9 @@ export const cellKey = (sheet: SheetKey, row: number, col: number): CellKey => `
 /** Of a name that the file brought. */
 export const fileNameKey = ({ name, scope }: NamePlace): string => `nm:f:${name.toLowerCase()}|${scope}`;
 
+/** Of what a chart or a drawing of the file says at a place among its formulas. */
+export const drawnKey = (part: string, at: number): EntryKey => `dr:${part}:${at}`;
+
 /** The aspects of a sheet's view and of its paper, each with what its key begins with. */
 export const VIEW_KEYS: { readonly [A in ViewEntry['aspect']]: string } = {
   zoom: 'vz',
@@ -148,6 +151,8 @@ export const KINDS: { readonly [K in RailKind]: KindFacts<EntryOf<K>> } = {
   note: fixed<'note'>({ key: byCell('nt'), ...beside.note }),
   thread: fixed<'thread'>({ key: byCell('tc'), ...beside.thread }),
   thing: fixed<'thing'>({ key: e => `th:${e.sheet}:${e.oid}`, ...beside.thing }),
+  drawn: fixed<'drawn'>({ key: e => drawnKey(e.target, e.at), ...beside.drawn }),
+  sparklines: fixed<'sparklines'>({ key: e => `sl:${e.part}`, ...beside.sparklines }),
   // A link's key has an address after a second colon, a lock's has none.
   lock: fixed<'lock'>({ key: bySheet('lk'), ...ofSheet }),
   'book-lock': fixed<'book-lock'>({ key: () => 'bl', ...apart }),

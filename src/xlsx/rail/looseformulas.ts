@@ -9,16 +9,19 @@ import type { PackageView } from '../read/types.ts';
 import { contentTypesOf } from '../read/workbook.ts';
 import { formulasOfRule } from '../tools/entryrules.ts';
 import { formulasOfItem } from '../tools/ruleitems.ts';
-import { endOf, innerOf } from '../write/elements.ts';
+import { innerOf } from '../write/elements.ts';
 import { formulaElements } from '../write/formulaelements.ts';
+import { DRAWING_TYPES } from '../write/shapelinks.ts';
 import { writtenName } from '../write/sheetnames.ts';
-import { afterCells } from '../write/shiftaround.ts';
-import { CHART_FORMULAS, CHART_TYPE, CHARTEX_TYPE, TABLE_FORMULAS, TABLE_TYPE } from '../write/shiftparts.ts';
+import { TABLE_FORMULAS, TABLE_TYPE } from '../write/shiftparts.ts';
 import { areaRef } from './areas.ts';
+import { drawnNow } from './features/drawn.ts';
 import { coloursNow, rulesNow } from './features/entryrules.ts';
-import { frame, framed, scanOf } from './frame.ts';
+import { heldBySparklines } from './features/sparklines.ts';
+import { tableText } from './features/tables.ts';
+import { frame } from './frame.ts';
 import { sheetsNow, targetOf } from './identity.ts';
-import { seriesAreas } from './lines/placedbeside.ts';
+import { SPARKLINE_FORMULAS, seriesAreas } from './lines/placedbeside.ts';
 import { standing } from './state.ts';
 import type { SheetKey } from './types/entries.ts';
 import type { RailState } from './types/state.ts';
@@ -29,6 +32,7 @@ export const HOLDERS = {
   table: 'a table',
   pivot: 'a PivotTable',
   control: 'a control or a shape',
+  shape: 'a shape',
 } as const;
 
 type LooseFormula = {
@@ -36,10 +40,12 @@ type LooseFormula = {
   /** Of a name's: the name. */
   readonly name?: string;
   readonly text: string;
+  /** It follows its cells: onto any sheet, or a chart made here to others of its own. */
+  readonly follows?: 'anywhere' | 'here';
 };
 
-const CONTROLS = /^xl\/(?:ctrlProps\/|drawings\/)/;
-const CONTROL_LINKS = ['fmlaLink', 'fmlaRange', 'fmlaGroup', 'fmlaTxbx', 'textlink'];
+const CONTROLS = /^xl\/(?:ctrlProps\/.*\.xml|drawings\/.*\.vml)$/;
+const CONTROL_LINKS = ['fmlaLink', 'fmlaRange', 'fmlaGroup', 'fmlaTxbx'];
 const OLDER_LINKS: ReadonlySet<string> = new Set(['FmlaLink', 'FmlaRange', 'FmlaGroup', 'FmlaTxbx', 'FmlaPict']);
 
 export function looseFormulas(rail: RailState): readonly LooseFormula[] {
@@ -52,18 +58,23 @@ export function looseFormulas(rail: RailState): readonly LooseFormula[] {
   const typeOf = contentTypesOf(pkg);
   for (const part of pkg.names()) {
     const type = typeOf(part);
-    const chart = type === CHART_TYPE || type === CHARTEX_TYPE;
-    if (chart || type === TABLE_TYPE) {
-      const where = chart ? 'chart' : 'table';
-      const inside = formulaElements(partText(pkg, part), chart ? CHART_FORMULAS : TABLE_FORMULAS);
-      for (const { text } of inside) held.push({ where, text });
+    if (type === TABLE_TYPE) {
+      for (const { text } of formulaElements(tableText(rail, part), TABLE_FORMULAS))
+        held.push({ where: 'table', text });
     } else if (/^xl\/pivotCache\/pivotCacheDefinition/.test(part)) addAll(held, pivotSource(pkg, part));
-    else if (CONTROLS.test(part) && /\.(?:xml|vml)$/.test(part)) addAll(held, controlLinks(pkg, part));
+    else if (CONTROLS.test(part)) addAll(held, controlLinks(pkg, part));
+  }
+  for (const { sheet, target, text } of drawnNow(rail)) {
+    const where = DRAWING_TYPES.has(typeOf(target)) ? 'shape' : 'chart';
+    // A shape may leave out the name of its own sheet.
+    const on = text.includes('!') || where === 'chart' ? '' : `${writtenName(targetOf(rail, sheet).name)}!`;
+    held.push({ where, text: on + text, follows: 'anywhere' });
   }
   for (const { sheet, now } of standing(rail, 'thing')) {
     const series = now && 'chart' in now && now.chart ? now.chart.layout.series : [];
     const on = series.length === 0 ? '' : writtenName(targetOf(rail, sheet).name);
-    for (const area of series.flatMap(seriesAreas)) held.push({ where: 'chart', text: `${on}!${areaRef(area)}` });
+    for (const area of series.flatMap(seriesAreas))
+      held.push({ where: 'chart', text: `${on}!${areaRef(area)}`, follows: 'here' });
   }
   for (const { list } of standing(rail, 'summary')) {
     if (list.table === null)
@@ -87,10 +98,7 @@ function controlLinks(pkg: PackageView, part: string): LooseFormula[] {
   if (part.endsWith('.vml')) {
     return findTagsAmong(text, OLDER_LINKS).flatMap(tag => linked(tag.empty ? null : decodeText(innerOf(text, tag))));
   }
-  if (!CONTROL_LINKS.some(name => text.includes(name))) return [];
-  return findTagsAmong(text, new Set(['formControlPr', 'sp'])).flatMap(tag =>
-    CONTROL_LINKS.flatMap(name => linked(attr(tag, name))),
-  );
+  return findTags(text, 'formControlPr').flatMap(tag => CONTROL_LINKS.flatMap(name => linked(attr(tag, name))));
 }
 
 /** What a sheet's rules read: those on what may be typed, and those for colours. */
@@ -108,19 +116,6 @@ const rulesRead = (rail: RailState, part: string): RulesRead => ({
   colours: coloursNow(rail, part).flatMap(formulasOfItem),
 });
 
-const EXTENSION: ReadonlySet<string> = new Set(['f']);
-const RULES: ReadonlySet<string> = new Set(['dataValidations', 'conditionalFormattings']);
-
-/** What else a sheet's extension reads: sparklines, as good as always. */
-function sparklinesRead(rail: RailState, part: string): readonly string[] {
-  const text = framed(rail, part);
-  const from = afterCells(text, scanOf(rail, part).rows.at(-1)?.end);
-  const rules = findTagsAmong(text, RULES, from).map(tag => [tag.start, endOf(text, tag)] as const);
-  return Array.from(formulaElements(text, EXTENSION, from)).flatMap(formula =>
-    rules.some(([start, end]) => start < formula.from && formula.from < end) ? [] : formula.text,
-  );
-}
-
 /**
  * The formulas of colour rules, entry rules and sparklines, each with its sheet and that one's name. `own` says what the
  * rules of a sheet read where that is not for all of their cells; null where it is.
@@ -131,7 +126,10 @@ export function ruleFormulas(
 ): readonly RuleFormula[] {
   return sheetsNow(rail).flatMap(({ key, name, part, type }) => {
     if (part === null || type !== 'worksheet') return [];
-    const read = { ...(own(key, part) ?? rulesRead(rail, part)), sparklines: sparklinesRead(rail, part) };
+    const read = {
+      ...(own(key, part) ?? rulesRead(rail, part)),
+      sparklines: heldBySparklines(rail, part, SPARKLINE_FORMULAS),
+    };
     return (['entries', 'colours', 'sparklines'] as const).flatMap(of =>
       read[of].flatMap(text => (text === '' ? [] : { sheet: key, name, of, text })),
     );

@@ -85,11 +85,13 @@ function changedWhere(rail: RailState, { part, area }: LedEntry, own: ReadonlySe
   return found;
 }
 
-/** A name that followed the cells, and would go on standing for where they were. */
+/** What followed the cells, and would go on reading where they were. */
 function followerChanged(rail: RailState, own: ReadonlySet<number>): string | null {
   const isOwn = (entry: RailEntry): boolean => own.has(changeOf(entry));
-  const name = inOrder(rail, 'name').find(top => !isOwn(top) && [...layersAt(rail, top)].some(isOwn));
-  return name ? `the name ${name.ref}` : null;
+  const one = inOrder(rail, 'name', 'drawn', 'thing', 'sparklines').find(
+    top => !isOwn(top) && [...layersAt(rail, top)].some(isOwn),
+  );
+  return one ? (one.kind === 'name' ? `the name ${one.ref}` : 'something that draws them') : null;
 }
 
 const isFormula = (entry: RailEntry): boolean => entry.kind === 'value' && entry.value.kind === 'f';

@@ -20,7 +20,7 @@ import type { RailState } from './types/state.ts';
 type LowerNames = ReadonlySet<string>;
 
 /** Whether a formula calls one of some names, or cannot be read and may. */
-function callsName(text: string, names: LowerNames): boolean {
+export function callsName(text: string, names: LowerNames): boolean {
   const { bad, names: called } = parseFormula(text);
   return bad || called.some(({ name }) => names.has(name.toLowerCase()));
 }

@@ -28,7 +28,7 @@ import { FilledByRef } from './filledcells.ts';
 import { calcNow, cellOf, frame, leftAsOpened, openedProblem } from './frame.ts';
 import { asMoved } from './framesteps.ts';
 import { formulaInput, inputsBelow } from './groundinputs.ts';
-import { addedEntry, calcSheetName, isAdded, partOfSheet, sheetInfo } from './identity.ts';
+import { addedEntry, isAdded, partOfSheet, sheetInfo, sheetNameSaid } from './identity.ts';
 import { cellKey, placeKey } from './kinds.ts';
 import {
   entryAt,
@@ -221,7 +221,7 @@ const arraysJoined = kept<readonly CalcFormula[]>(rail => {
 });
 
 const whereIs = (rail: RailState, { sheet, ref }: { readonly sheet: SheetKey; readonly ref: string }): string =>
-  `${sheetRef(calcSheetName(rail, sheet))}!${ref}`;
+  `${sheetRef(sheetNameSaid(rail, sheet))}!${ref}`;
 
 /**
  * A formula whose answer a row, column or name change can move is worked out whatever it stores. That is only sound

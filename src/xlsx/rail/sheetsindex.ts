@@ -37,7 +37,6 @@ import { asInFile, cellsSaying } from './formularuns.ts';
 import { frame, openedFormulas, openedSheetOf } from './frame.ts';
 import {
   addedEntries,
-  calcSheetName,
   copiedParts,
   everAdded,
   isDeleted,
@@ -45,10 +44,12 @@ import {
   keyOfWritten,
   orderNow,
   partOfSheet,
+  runSaid,
   sheetInfo,
+  sheetNameSaid,
   sheetsNow,
 } from './identity.ts';
-import { fileNameKey } from './kinds.ts';
+import { drawnKey, fileNameKey } from './kinds.ts';
 import { entryAt, formulasTyped, inOrder, keptFor, keptOfOpened, original, stands } from './state.ts';
 import type { SheetKey, ValueEntry } from './types/entries.ts';
 import type { RailState } from './types/state.ts';
@@ -145,7 +146,7 @@ function besideFormulas(part: string, type: string | null, textOf: () => string)
   const kind = chart ? 'chart' : 'table';
   return Array.from(
     formulaElements(textOf(), chart ? CHART_FORMULAS : TABLE_FORMULAS),
-    ({ text }) => new IndexedFormula({ kind, part }, text),
+    ({ text }, at) => new IndexedFormula({ kind, part, at }, text),
   );
 }
 
@@ -177,7 +178,7 @@ function cellNow(rail: RailState, where: FormulaPlace): CellPlace | null {
 export function whereOf(rail: RailState, { where }: BookFormula): string {
   if (where.kind === 'name') return `the name ${where.name.replace(/^_xlnm\./, '')}`;
   if (where.kind !== 'sheet') return `a ${where.kind}`;
-  const name = calcSheetName(rail, where.sheet);
+  const name = sheetNameSaid(rail, where.sheet);
   if (where.ref === null) return `a rule or dropdown on "${name}"`;
   const now = cellNow(rail, where);
   return `${sheetRef(name)}!${now ? cellRef(now.row, now.col) : where.ref}`;
@@ -279,13 +280,17 @@ export const nameNaming = (rail: RailState, words: SheetWords, key: SheetKey | n
     ({ now }) => now !== null && scopeOf(rail, now.scope) !== key && readsSheet(now.text, words),
   )?.now?.name ?? null;
 
+/** Whether a chart or a shape of the file, on another sheet, reads cells of this one that were put there here. */
+export const drawnNaming = (rail: RailState, words: SheetWords, except: string | null): boolean =>
+  inOrder(rail, 'drawn').some(({ part, text }) => part !== except && readsSheet(text, words));
+
 /** The sheet on which a name counts alone; null for the whole workbook. */
 export const scopeOf = (rail: RailState, scope: number): SheetKey | null =>
   scope < 0 ? null : keyOfPlace(scope, rail.book.sheets.length);
 
 /** A typed formula's cell, by its sheet's name now. */
-export const typedAt = (rail: RailState, { sheet, ref }: ValueEntry, nameNow: string | undefined): string =>
-  `${sheetRef(nameNow ?? calcSheetName(rail, sheet))}!${ref}`;
+export const typedAt = (rail: RailState, { sheet, ref }: ValueEntry): string =>
+  `${sheetRef(sheetNameSaid(rail, sheet))}!${ref}`;
 
 /** What formulas call a sheet: its name as opened, or the one it was given when it was added. */
 const writtenName = (rail: RailState, key: SheetKey): string | null =>
@@ -321,6 +326,7 @@ function standsNow(rail: RailState, formula: BookFormula): boolean {
   const { where } = formula;
   if (nameChanged(rail, formula) || isGone(rail, formula)) return false;
   if (where.kind === 'chart' || where.kind === 'table') {
+    if (entryAt(rail, 'drawn', drawnKey(where.part, where.at)) !== null) return false;
     return !inOrder(rail, 'sheet-delete').some(({ part }) => part !== null && partsOn(rail, part).has(where.part));
   }
   const sheet = where.kind === 'sheet' ? where.sheet : where.kind === 'name' ? where.local : null;
@@ -365,11 +371,12 @@ export function referenceTo(rail: RailState, key: SheetKey): string | null {
   const tables = tableNamesOn(rail, key);
   const words = { name, tables };
   const typed = typedNaming(rail, words, part);
-  if (typed) return `the formula typed in ${typedAt(rail, typed, sheetInfo(rail, typed.sheet)?.name)}`;
+  if (typed) return `the formula typed in ${typedAt(rail, typed)}`;
   const rule = ruleNaming(rail, words, part);
   if (rule) return `the rule made on "${rule}"`;
   const named = nameNaming(rail, words, key);
   if (named !== null) return `the name ${named}`;
+  if (drawnNaming(rail, words, part)) return 'a chart or a shape';
   const beside = part === null ? new Set<string>() : partsOn(rail, part);
   const formula = allFormulas(rail).find(one => {
     const { where, text } = one;
@@ -465,7 +472,7 @@ function firstRun(
     const ends = [keyOfWritten(rail, run.from), keyOfWritten(rail, run.to)] as const;
     const [was, now] = [sheetsFrom(before, ...ends), sheetsFrom(order, ...ends)];
     if (was !== null && (now?.length !== was.length || new Set([...was, ...now]).size > was.length)) {
-      return runSaid(rail, formula, run);
+      return addsUp(rail, formula, run);
     }
   }
   return null;
@@ -476,15 +483,15 @@ export function ownRun(rail: RailState, key: SheetKey, written: string): string 
   for (const { formula, run } of runsRead(rail)) {
     const { where } = formula;
     const isOwn = where.kind === 'sheet' && where.sheet === key;
-    if (isOwn && [run.from, run.to].some(name => sameName(name, written))) return runSaid(rail, formula, run);
+    if (isOwn && [run.from, run.to].some(name => sameName(name, written))) return addsUp(rail, formula, run);
   }
   return null;
 }
 
 type Run = { readonly from: string; readonly to: string };
 
-const runSaid = (rail: RailState, formula: BookFormula, { from, to }: Run): string =>
-  `${whereOf(rail, formula)} adds up the run of sheets ${from}:${to}`;
+const addsUp = (rail: RailState, formula: BookFormula, run: Run): string =>
+  `${whereOf(rail, formula)} adds up the run of sheets ${runSaid(rail, run)}`;
 
 /** Every formula that adds up a run of sheets, with that run. */
 function* runsRead(rail: RailState): Generator<{ readonly formula: BookFormula; readonly run: Run }> {

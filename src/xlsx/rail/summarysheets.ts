@@ -85,20 +85,18 @@ export const stylesWithLooks = (rail: RailState): string | null => summaryFormat
 /** The cell format that each look of the standing tables is written with. */
 const summaryLooks = (rail: RailState): ReadonlyMap<string, number> => summaryFormats(rail)?.numbers ?? new Map();
 
-const SET_IN: ReadonlyMap<string, StyleNeed['align']> = new Map([
-  ['label', { horizontal: 'left' }],
-  ['inner', { horizontal: 'left', indent: 1 }],
+const PLAIN: StyleNeed = { base: 0 };
+const SET_IN: ReadonlyMap<string, StyleNeed> = new Map([
+  ['label', { base: 0, align: { horizontal: 'left' } }],
+  ['inner', { base: 0, align: { horizontal: 'left', indent: 1 } }],
 ]);
 
-/** A table's look as one that a copied cell keeps when the table goes, for a format that the file does not have. */
+/**
+ * A table's look as one that a copied cell keeps when the table goes, for a format that the file does not have. It is the very
+ * same record at each time: by that a cell is known to look as it did.
+ */
 const summaryNeeds = kept<ReadonlyMap<number, StyleNeed>>(
-  rail =>
-    new Map(
-      Array.from(summaryLooks(rail), ([look, number]) => {
-        const align = SET_IN.get(look);
-        return [number, { base: 0, ...(align && { align }) }];
-      }),
-    ),
+  rail => new Map(Array.from(summaryLooks(rail), ([look, number]) => [number, SET_IN.get(look) ?? PLAIN])),
 );
 
 /** Cells that the file gives one format share one look, so whoever works looks out does so once. */

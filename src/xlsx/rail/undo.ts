@@ -304,11 +304,13 @@ export const withMembers = (rail: RailState, entry: RailEntry): readonly [RailEn
 /** What a change has to wait for, whatever would be left without it. */
 export function waitsProblem(rail: RailState, change: readonly [RailEntry, ...RailEntry[]]): string | null {
   const [entry] = change;
-  // A change may have brought a sheet, which others read by now, or taken a note away, whose cell has a comment now.
+  // A change may have brought a sheet, which others read by now, taken a note away, whose cell has a comment now, or renamed a name.
   for (const one of change) {
     const asked = one === entry || one.group === entry.id ? one : asAdded(one);
     const own =
-      asked === entry || ['sheet-add', 'note', 'thread', 'shift'].includes(one.kind) ? ownProblem(rail, asked) : null;
+      asked === entry || ['sheet-add', 'note', 'thread', 'name', 'shift'].includes(one.kind)
+        ? ownProblem(rail, asked)
+        : null;
     if (own) return own;
   }
   return rowOrderProblem(rail, change) ?? movedProblem(rail, change);

@@ -3,6 +3,7 @@ import { calcModeReadBack, chainReadBack, detailsReadBack } from './bookparts.ts
 import { sheetsReadBack } from './booksheets.ts';
 import { copiesReadBack } from './copies.ts';
 import { codeReadBack } from './features/code.ts';
+import { drawnReadBack } from './features/drawn.ts';
 import { entryRulesReadBack } from './features/entryrules.ts';
 import { firstStylesReadBack } from './features/firststyles.ts';
 import { linksReadBack } from './features/links.ts';
@@ -70,6 +71,7 @@ export const READ_BACKS: readonly ReadBack[] = [
   notesReadBack,
   threadsReadBack,
   thingsReadBack,
+  drawnReadBack,
   scenariosReadBack,
   sheetLockReadBack,
   bookLockReadBack,

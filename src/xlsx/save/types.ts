@@ -77,7 +77,7 @@ export type BookCheck = {
   readonly fresh: ReadonlySet<string>;
   /** The parts that the save takes away. */
   readonly gone: ReadonlySet<string>;
-  /** The parts that the row and column changes changed, with their texts. */
+  /** The parts that the row and column changes changed, or whose formulas read cells elsewhere, with their texts. */
   readonly frameTexts: PartTexts;
   readonly frameChanged: ReadonlySet<string>;
   /** A part's content type as the side before declares it. */

@@ -9,7 +9,7 @@ import { topLevel, withElement } from '../write/sheetxml.ts';
 import { anchoredItem, areasOf } from '../write/shiftrules.ts';
 import { applySplices, prefixOf, tagWithAttr, withColon } from '../write/splice.ts';
 
-type ItemName = 'conditionalFormatting' | 'dataValidation';
+type ItemName = 'conditionalFormatting' | 'dataValidation' | 'sparklineGroup';
 
 /** The rules for colours that stand from a place after the cells on, the sheet's own before those of the extension. */
 export const colourItems = (text: string, from: number): readonly string[] =>
@@ -60,7 +60,7 @@ export function withColours(around: string, items: readonly string[]): string {
   return withLaterItems(text, 'conditionalFormatting', items.filter(isLater));
 }
 
-/** The sheet with these rules in its extension. Excel writes no empty list, so an extension left empty goes. */
+/** The sheet with these rules, or groups of sparklines, in its extension. Excel writes no empty list: one left empty goes. */
 export function withLaterItems(around: string, local: ItemName, items: readonly string[]): string {
   const lists = topLevel(around).find(one => one.local === 'extLst');
   if (!lists) {
@@ -93,9 +93,10 @@ export function withLaterItems(around: string, local: ItemName, items: readonly 
   if (gone > 0 && gone === extensions.length)
     return applySplices(around, [{ at: lists.start, end: lists.end, insert: '' }], 'rule');
   if (made !== '') {
-    // Excel has rules for colours first, and entry rules next.
-    const colours = extensions.find(ext => findTag(around, 'conditionalFormattings', ext.end, endOf(around, ext)));
-    const at = local === 'dataValidation' && colours ? endOf(around, colours) : lists.tag.end;
+    const names = Object.keys(URIS);
+    const earlier = new Set(names.slice(0, names.indexOf(local)).map(name => `${name}s`));
+    const before = extensions.findLast(ext => findTagsAmong(around, earlier, ext.end, endOf(around, ext)).length > 0);
+    const at = before ? endOf(around, before) : lists.tag.end;
     splices.push({ at, end: at, insert: newExtension(withColon(prefixOf(lists.tag.name)), local, items) });
   }
   return applySplices(around, splices, 'rule');
@@ -103,9 +104,11 @@ export function withLaterItems(around: string, local: ItemName, items: readonly 
 
 const LATER = 'http://schemas.microsoft.com/office/spreadsheetml/2009/9/main';
 const CELLS_OF_LATER = 'http://schemas.microsoft.com/office/excel/2006/main';
+/** In Excel's order. */
 const URIS: { readonly [local in ItemName]: string } = {
   conditionalFormatting: '{78C0D931-6437-407d-A8EE-F0AAD7539E65}',
   dataValidation: '{CCE6A557-97BC-4b89-ADB6-D9C93CAAB3DF}',
+  sparklineGroup: '{05C60535-1F16-4fd2-B633-F4F36F0B64E0}',
 };
 
 /** An extension for rules that come to stand where the one they were in went with its last cells. */

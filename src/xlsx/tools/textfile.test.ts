@@ -66,7 +66,7 @@ test('a text is split into fields as Excel splits it', () => {
 test('a field becomes what Excel makes of it', () => {
   const made = (field: string): unknown => {
     const found = fieldValue(field, ctx);
-    if (found === null || 'refused' in found) return found?.refused ?? null;
+    if (found === null || 'tooLong' in found) return found?.tooLong ?? null;
     if ('formula' in found) return found.formula;
     return [found.kind, found.v, found.numFmtId];
   };
@@ -288,7 +288,7 @@ test('fields that are copied as they stand are what typing makes of them', () =>
     );
     for (const [at, field] of fields.entries()) {
       const found = fieldValue(field, here);
-      if (found === null || 'refused' in found || 'formula' in found) continue;
+      if (found === null || 'tooLong' in found || 'formula' in found) continue;
       assert.deepEqual(held.get(at + 1), [found.kind, found.v], `${field} where money is ${currency}`);
     }
   }

@@ -114,7 +114,7 @@ export function workbookFrom(
     const ref = `${(columns[col] ??= colName(col))}${row}`;
     const found = fieldValue(field, ctx);
     if (found === null) return '';
-    if ('refused' in found) return refused(`${ref} holds ${found.refused}, so this file is not opened.`);
+    if ('tooLong' in found) return refused(`${ref} holds ${found.tooLong}, so this file is not opened.`);
     if ('formula' in found) {
       const written = fileFormula(found.formula, context);
       if (!written.ok) return cellMarkup(ref, 0, { kind: 's', v: field });

@@ -59,7 +59,7 @@ export type FieldCell = PlainCellValue & {
   readonly unlike?: string;
 };
 
-type FieldRefusal = { readonly refused: string };
+type TooLong = { readonly tooLong: string };
 
 /** The errors Excel keeps as rich values, and #GETTING_DATA, which it keeps as another error. */
 const RICH_ERRORS: ReadonlySet<string> = new Set([
@@ -75,9 +75,9 @@ const RICH_ERRORS: ReadonlySet<string> = new Set([
 const GENERAL = { numFmtId: 0, code: 'General' };
 
 /** Null for no cell. */
-export function fieldValue(field: string, ctx: FieldContext): FieldFormula | FieldCell | FieldRefusal | null {
+export function fieldValue(field: string, ctx: FieldContext): FieldFormula | FieldCell | TooLong | null {
   if (field === '') return null;
-  if (field.length > MAX_TEXT) return { refused: 'a field longer than a cell can hold' };
+  if (field.length > MAX_TEXT) return { tooLong: 'a field longer than a cell can hold' };
   const wrap = /[\r\n]/.test(field);
   const text: FieldCell = { kind: 's', v: field, numFmtId: null, numFmtCode: null, wrap };
   if (field.startsWith('=') && field.length > 1) {

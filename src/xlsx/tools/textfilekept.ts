@@ -145,6 +145,8 @@ class KeptLines {
   /** Where each line begins, and the text's end. */
   readonly #starts: readonly number[];
   readonly #first = newLine();
+  /** How many fields a line has that was put in: as many as the first has now. */
+  readonly #width: number;
 
   constructor(
     { text, from, sep, into, decimal, writer, fresh, shortened }: LinesOf,
@@ -172,6 +174,8 @@ class KeptLines {
     if (starts.length === 1) starts.push(text.length);
     this.#starts = starts;
     readLine(text, sep, from, this.#first);
+    const headings = rowAt(now, 1);
+    this.#width = Math.max(this.#reach(this.#first), (headings && this.#cells(now, headings).at(-1)?.col) ?? 0);
   }
 
   /** The whole text, what stands before the lines included. */
@@ -357,14 +361,8 @@ class KeptLines {
     const cells = new Map(isRead ? this.#cells(this.#now, now).map(cell => [cell.col, cell]) : []);
     const had = new Map(before === null ? [] : this.#cells(this.#opened, before).map(cell => [cell.col, cell]));
     const line = newLine();
-    let least = this.#first.ends.length;
-    if (kept !== null) {
-      readLine(this.#text, this.#readSep, this.#starts[kept - 1] as number, line);
-      least = 0;
-      for (let col = line.ends.length; col > 0 && least === 0; col--) {
-        least = lineAfter(col, this.#cols) ?? 0;
-      }
-    }
+    if (kept !== null) readLine(this.#text, this.#readSep, this.#starts[kept - 1] as number, line);
+    const least = kept === null ? this.#width : this.#reach(line);
     const count = Math.max(1, least, ...cells.keys());
     const fields: string[] = [];
     for (let col = 1; col <= count; col++) {
@@ -377,6 +375,13 @@ class KeptLines {
       fields.push(stays ? this.#stays(line, place) : cell === null ? '' : this.#written(cell));
     }
     return fields.join(this.#sep);
+  }
+
+  /** The last column that a line's fields reach now. */
+  #reach({ ends }: TextLine): number {
+    let last: number | null = null;
+    for (let col = ends.length; col > 0 && last === null; col--) last = lineAfter(col, this.#cols);
+    return last ?? 0;
   }
 
   /** A field as its cell shows it. */

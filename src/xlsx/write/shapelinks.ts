@@ -13,7 +13,8 @@ export const DRAWING_TYPES: ReadonlySet<string | null> = new Set([
 type ShapeLink = { readonly id: number; readonly formula: string; readonly from: number; readonly to: number };
 
 export function shapeLinks(text: string): readonly ShapeLink[] {
-  if (!text.includes('textlink')) return [];
+  // Excel writes an empty one on every shape.
+  if (!/\stextlink\s*=\s*(?:"[^"]|'[^'])/.test(text)) return [];
   return findTags(text, 'sp').flatMap(shape => {
     const formula = shape.attrs.get('textlink');
     const span = formula ? attrValueSpan(text, shape.start, shape.end, 'textlink') : null;

@@ -22,7 +22,7 @@ import { drawnSplices, sparklineSplices } from './sparklines.ts';
 import { applySplices, attrValueSpan, encodeFormula, tagWithAttr, valueAt } from './splice.ts';
 import type { LineChange } from './types.ts';
 
-export { areasOf, movedSqref };
+export { movedSqref };
 
 /**
  * Where everything after the cells begins; 0 for a sheet without any. `inCells` may name a place known to lie among them.
@@ -439,6 +439,12 @@ function sparklinesAfter(text: string, group: TagRecord, change: LineChange, onS
   const close = closeOf(text, list)?.at ?? list.end;
   const left = listAfter(text, list, close, 'sparkline', tag => sparklineSplices(text, tag, change, onSheet));
   return left && [...dates, ...left];
+}
+
+/** A group that stands apart from its sheet; null for one that goes with its last cell. */
+export function movedSparklines(group: string, change: LineChange, onSheet: OnSheet): string | null {
+  const after = sparklinesAfter(group, findTag(group, 'sparklineGroup')!, change, onSheet);
+  return after && applySplices(group, after, 'sparkline');
 }
 
 // ---- A sheet that reads the one that changes ----

@@ -101,7 +101,8 @@ export type FormulaPlace =
   | { readonly kind: 'sheet'; readonly sheet: SheetKey; readonly ref: null; readonly dropdown: boolean }
   /** `local` is the place of the sheet that a name of one sheet belongs to. */
   | { readonly kind: 'name'; readonly name: string; readonly local: SheetKey | null }
-  | { readonly kind: 'chart' | 'table'; readonly part: string };
+  /** `at` is its place among the formulas of the part. */
+  | { readonly kind: 'chart' | 'table'; readonly part: string; readonly at: number };
 
 export type BookFormula = { readonly where: FormulaPlace; readonly text: string; readonly parsed: FormulaScan };
 
@@ -113,6 +114,8 @@ export type ShiftContext = {
   readonly formulas: readonly BookFormula[];
   /** Where a formula stands, in words. */
   readonly whereOf: (formula: BookFormula) => string;
+  /** A run of sheets by their names now; as formulas write it where none was renamed. */
+  readonly runSaid?: (run: SheetSpan) => string;
   /** Whether anything works with a name; all do where this is not known. */
   readonly isNameRead?: (name: string) => boolean;
   /** Panes were set here in place of the file's, which no longer show. */
@@ -293,7 +296,7 @@ function chooserProblem({ formulas, whereOf, isNameRead }: ShiftContext): string
   );
 }
 
-function runProblem({ book, sheet, formulas, whereOf }: ShiftContext, S: string): string | null {
+function runProblem({ book, sheet, formulas, whereOf, runSaid }: ShiftContext, S: string): string | null {
   const { orig } = sheet;
   if (orig === null) return null;
   const indexOf = (name: string): number => book.sheets.findIndex(one => sameName(one.name, name));
@@ -305,7 +308,7 @@ function runProblem({ book, sheet, formulas, whereOf }: ShiftContext, S: string)
       const from = indexOf(span.from);
       const to = indexOf(span.to);
       if (from < 0 || to < 0 || orig < Math.min(from, to) || orig > Math.max(from, to)) continue;
-      return runInWay(whereOf(formula), span, S);
+      return runInWay(whereOf(formula), runSaid?.(span) ?? `${span.from}:${span.to}`, S);
     }
   }
   return null;
@@ -528,7 +531,6 @@ const ruleSentence = ({ what, sqref }: { readonly what: string; readonly sqref: 
   ruleParts(what, `${sheet}!${sqref.trim().split(/\s+/)[0]}`);
 
 const chartsHold: Step = ({ book, sheet, formulas, change, S, chartsGone }) => {
-  if (sheet.orig === null) return null;
   const typeOf = contentTypesOf(book.pkg);
   for (const name of book.pkg.names()) {
     if (typeOf(name) === CHARTEX_TYPE) {

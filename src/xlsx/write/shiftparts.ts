@@ -147,6 +147,10 @@ export function shiftElements(
   return { text: splice(text, splices), lost, bad };
 }
 
+/** A part with what these elements hold said otherwise. */
+export const withElements = (text: string, locals: ReadonlySet<string>, now: (held: string) => string): string =>
+  shiftElements(text, locals, held => ({ text: now(held), changed: now(held) !== held, bad: false, lost: false })).text;
+
 /** The elements of a table's part that name blocks of its sheet. */
 const TABLE_BLOCKS: ReadonlySet<string> = new Set(['table', 'autoFilter', 'sortState', 'sortCondition']);
 

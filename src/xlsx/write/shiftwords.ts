@@ -2,7 +2,6 @@
  * What refuses rows and columns, in words: the same whether the file has it or it was made here. `S` is the sheet's
  * present name in quotation marks.
  */
-import type { SheetSpan } from '../formula/types.ts';
 import { areaText } from '../read/areas.ts';
 import { colName } from '../read/sheet.ts';
 import type { Area } from '../read/types.ts';
@@ -121,6 +120,6 @@ export const nameUnread = (S: string, name: string): string =>
 export const nameMoves = (name: string): string =>
   `The name ${name} refers to cells that move with where it is used, which this app cannot follow. Insert or delete rows and columns in this workbook in Excel.`;
 
-export const runInWay = (where: string, { from, to }: SheetSpan, S: string): string =>
-  `The formula in ${where} adds up the run of sheets ${from}:${to}, which takes in ${S}. ` +
-  'Inserting or deleting rows and columns across a run is not built yet.';
+export const runInWay = (where: string, run: string, S: string): string =>
+  `The formula in ${where} adds up the run of sheets ${run}, which takes in ${S}. ` +
+  'Inserting or deleting rows and columns across a run is not built yet. Do this in Excel.';

@@ -104,7 +104,7 @@ async function dragged(
   if (made && 'said' in made && typeof made.said === 'string') note(made.said);
 }
 
-const dragCells = ({ from, to, how }: MoveRequest): Promise<void> =>
+export const dragCells = ({ from, to, how }: MoveRequest): Promise<void> =>
   dragged(to, (book, sheet) =>
     how === 'between'
       ? qor.moveBetween(book, sheet, blockRefOf(from), blockRefOf(to))

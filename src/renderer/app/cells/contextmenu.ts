@@ -1,14 +1,14 @@
 /** The menu that a right-click opens over cells, headings and things; rows and columns inserted and deleted, also by keys. */
 
 import { inExcel } from '../../../bridge/actions.ts';
-import type { Axis } from '../../../bridge/types.ts';
+import type { Area, Axis } from '../../../bridge/types.ts';
 import type { ContextRequest, KeyRequest } from '../../grid/types.ts';
 import { arrowKeys } from '../arrows.ts';
 import { qor } from '../bridge.ts';
 import { chosenBox, inWindow } from '../cellarea.ts';
 import { cellsChosen, change, changeable } from '../command.ts';
 import { $, button, el, icon } from '../elements.ts';
-import { noteDeleted } from '../note.ts';
+import { note, noteDeleted } from '../note.ts';
 import { closeMenu } from '../ribbon/menus.ts';
 import { focusGrid, gridOf } from '../sheetgrid.ts';
 import { closeTabMenu } from '../sheets/tabmenu.ts';
@@ -17,6 +17,7 @@ import { MAX_COL, MAX_ROW, state } from '../state.ts';
 import type { Feature } from '../types.ts';
 import { openPickMenu } from '../typing/picklist.ts';
 import { linesWords } from '../words.ts';
+import { dragCells } from './cellcommands.ts';
 import { headingOver, openSiftAtCell } from './sifts.ts';
 
 /** From the window's edges. */
@@ -202,6 +203,33 @@ function openContextMenu(request: Pick<ContextRequest, 'on' | 'block' | 'x' | 'y
 
 // --- Keys the grid hands on ----------------------------------------------------------------------------------------
 
+/** The axis of whole rows or columns, their first line and how many they are; null for another block. */
+function linesOf({ top, left, bottom, right }: Area): readonly [axis: Axis, at: number, count: number] | null {
+  if (left === 1 && right === MAX_COL) return ['row', top, bottom - top + 1];
+  return top === 1 && bottom === MAX_ROW ? ['col', left, right - left + 1] : null;
+}
+
+/** Whole rows or columns with the moving border go in where the block begins, or room for them. False where none have it. */
+async function putInCopied(block: Area): Promise<boolean> {
+  const { copying, sheet } = state;
+  const lines = copying && linesOf(copying.area);
+  const chosen = linesOf(block);
+  if (!copying || !lines || (chosen && chosen[0] !== lines[0])) return false;
+  const [axis, first, count] = lines;
+  const at = axis === 'row' ? block.top : block.left;
+  if (copying.cut && copying.sheet === sheet) {
+    const { area: from } = copying;
+    const to = at >= first + count ? at - count : Math.min(at, first);
+    const side = axis === 'row' ? { top: to, bottom: to + count - 1 } : { left: to, right: to + count - 1 };
+    await dragCells({ from, to: { ...from, ...side }, how: 'between' });
+    return true;
+  }
+  await shiftLines(axis, at, count, true);
+  // Kept for whoever makes room for it.
+  if (state.copying !== null) note('There is room now: Ctrl+V puts in what has the moving border.');
+  return true;
+}
+
 async function keyRequested(request: KeyRequest): Promise<void> {
   if (request.kind === 'sheet') {
     void showNext(request.dir);
@@ -212,6 +240,7 @@ async function keyRequested(request: KeyRequest): Promise<void> {
   } else {
     const { block, whole, kind } = request;
     const insert = kind === 'insert';
+    if (insert && (await putInCopied(block))) return;
     if (whole === 'rows') void shiftLines('row', block.top, block.bottom - block.top + 1, insert);
     else if (whole === 'cols') void shiftLines('col', block.left, block.right - block.left + 1, insert);
     else if (whole === null) {

@@ -61,10 +61,11 @@ async function traceCell(which: Which): Promise<void> {
     note(nothingFor(which, active, found.formula));
     return;
   }
-  const drawn = new Map([...gridOf().traces(), ...arrows].map(arrow => [nameOf(arrow), arrow]));
+  const before = gridOf().traces();
+  const drawn = new Map([...before, ...arrows].map(arrow => [nameOf(arrow), arrow]));
   shown = { sheet: state.sheetId, arrows: [...drawn.values()] };
   gridOf().showTraces(shown.arrows);
-  note(null);
+  note(drawn.size === before.length ? `The arrows of ${active} are there already.` : null);
 }
 
 function takeAway(): void {

@@ -42,6 +42,7 @@ function drawRibbon(): void {
   tuck.textContent = ribbon.tucked ? 'Bring back' : 'Tuck away';
   tuck.title = ribbon.tucked ? 'Bring the tabs back (Ctrl+F1)' : 'Tuck the tabs away (Ctrl+F1)';
   tuck.ariaPressed = String(ribbon.tucked);
+  layRow();
 }
 
 function showRibbon(key: string): void {
@@ -52,7 +53,6 @@ function showRibbon(key: string): void {
   // A tab pressed while the rows are tucked away asks for its row.
   if (ribbon.tucked) setTucked(false);
   drawRibbon();
-  layRow();
 }
 
 function setTucked(on: boolean): void {
@@ -60,7 +60,6 @@ function setTucked(on: boolean): void {
   ribbon.tucked = on;
   remember(TUCKED, on ? 'on' : '');
   drawRibbon();
-  layRow();
 }
 
 export function ribbonEditable(yes: boolean): void {

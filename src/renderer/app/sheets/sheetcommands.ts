@@ -22,7 +22,8 @@ const command = (ask: Ask, failed: string) => async (data: ActionData) => {
 };
 
 const addSheet = command(({ bookId }, index) => qor.addSheet(bookId, index), 'A sheet could not be added here.');
-const copySheet = command(({ bookId }, index) => qor.copySheet(bookId, index), 'The sheet could not be copied.');
+const NOT_COPIED = 'The sheet could not be copied.';
+const copySheet = command(({ bookId }, index) => qor.copySheet(bookId, index, index), NOT_COPIED);
 const dropSheet = command(({ bookId }, index) => qor.deleteSheet(bookId, index), 'That sheet could not be deleted.');
 
 async function deleteSheet(data: ActionData): Promise<void> {
@@ -32,20 +33,35 @@ async function deleteSheet(data: ActionData): Promise<void> {
   if (made) noteDeleted(`Deleted "${name}". Undo brings it back, with everything on it.`, made);
 }
 
-/** One visible tab to the left or right: hidden sheets, which have none, are passed. */
+const moveTo = (to: number) =>
+  command(({ bookId }, index) => qor.moveSheet(bookId, index, to), 'That sheet could not be moved.');
+
+/** Those with a tab. */
+const visibleIn = ({ sheets }: ShownBook): readonly number[] =>
+  sheets.flatMap(({ state: how }, at) => (how === 'visible' ? [at] : []));
+
+/** One tab to the left or right: hidden sheets, which have none, are passed. */
 async function moveSheet(index: number, dir: 1 | -1): Promise<void> {
-  const { book } = state;
-  if (book === null || !changeable()) return;
+  if (state.book === null || !changeable()) return;
   closeTabMenu();
-  const visible = book.sheets.flatMap((sheet, at) => (sheet.state === 'visible' ? [at] : []));
+  const visible = visibleIn(state.book);
   const place = visible.indexOf(index);
   const to = place < 0 ? undefined : visible[place + dir];
-  if (to === undefined) {
-    note(dir < 0 ? 'This sheet is the first already.' : 'This sheet is the last already.');
-    return;
+  if (to === undefined) note(dir < 0 ? 'This sheet is the first already.' : 'This sheet is the last already.');
+  else await moveTo(to)({ index });
+}
+
+/** Moves a sheet, or puts a copy of it, before one of the tabs, or after them all. */
+export async function putSheet(index: number, before: number, copies: boolean): Promise<void> {
+  if (state.book === null) return;
+  const visible = visibleIn(state.book);
+  const place = visible.indexOf(index);
+  if (copies) {
+    const after = before === 0 ? visible[0]! - 1 : visible[before - 1]!;
+    await command(({ bookId }) => qor.copySheet(bookId, index, after), NOT_COPIED)({ index });
+  } else if (before < place || before > place + 1) {
+    await moveTo(visible[before > place ? before - 1 : before]!)({ index });
   }
-  if (!(await readyForCommand()) || state.book !== book) return;
-  await applied(() => qor.moveSheet(book.bookId, index, to), 'That sheet could not be moved.');
 }
 
 export const sheetCommandsFeature: Feature = {

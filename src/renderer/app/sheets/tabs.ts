@@ -13,6 +13,7 @@ import type { ActionData, ChangeMade, Feature } from '../types.ts';
 import { canPoint, pointToSheet } from '../typing/pointing.ts';
 import { tabOf } from './sheetcommands.ts';
 import { showSheet } from './sheets.ts';
+import { listenToTabDrags } from './tabdrag.ts';
 import { closeTabMenu, openTabMenu } from './tabmenu.ts';
 
 /** The line's own padding, and the room for a tab's focus ring. */
@@ -117,7 +118,7 @@ function drawTabs(): void {
       if (darkColour(colour)) tab.dataset['tone'] = 'dark';
     }
     if (type === 'chartsheet') tab.title = 'A chart sheet — kept in the file, not drawn here';
-    else if (!book!.readOnly) tab.title = 'Double-click to rename. Right-click for more.';
+    else if (!book!.readOnly) tab.title = 'Double-click to rename, drag to move. Right-click for more.';
     return [tab];
   });
   drawing = true;
@@ -269,29 +270,25 @@ export async function showNext(dir: 1 | -1): Promise<void> {
   if (index !== undefined) await pointToSheet(index);
 }
 
+/** Said where several would be chosen elsewhere, to be changed at once. */
+export const oneSheet = (): void =>
+  note('One sheet is changed at a time here: what you type goes into the sheet that is shown, and no other.');
+
 const tabAt = (event: Event): HTMLElement | null => (event.target as Element).closest<HTMLElement>('.cv-tab');
 
 function listenToTabs(): void {
   const region = $('sheet-tabs');
   const line = $('sheet-line');
   arrowKeys(line);
-  /** The sheet whose tab the mouse went down on. */
-  let pressed: string | undefined;
-  region.addEventListener('mouseup', event => {
-    const over = tabAt(event)?.dataset['key'];
-    if (pressed === undefined || over === undefined || over === pressed || canPoint()) return;
-    note('A sheet is moved from the menu of its tab, which a right-click opens: Move left, Move right.');
-  });
+  listenToTabDrags(line);
   region.addEventListener('mousedown', event => {
-    pressed = event.button === 0 ? tabAt(event)?.dataset['key'] : undefined;
     // The caret stays in the formula that is to point there.
     if (event.button === 0 && tabAt(event) && canPoint()) event.preventDefault();
   });
-  // With Shift or Ctrl several are chosen elsewhere, to be changed at once.
   region.addEventListener('click', event => {
     if (!tabAt(event) || !(event.shiftKey || event.ctrlKey) || canPoint()) return;
     event.stopPropagation();
-    note('One sheet is changed at a time here: what you type goes into the sheet that is shown, and no other.');
+    oneSheet();
     if (state.sheetView !== null) focusGrid();
   });
   region.addEventListener('contextmenu', event => {

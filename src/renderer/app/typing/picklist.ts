@@ -1,4 +1,7 @@
-/** The list of a cell that takes only some values: an arrow beside the cell, and the list under it. */
+/**
+ * The list of a cell that takes only some values: an arrow beside the cell, and the list under it. What else offers a list
+ * shows it here too.
+ */
 import type { CellDetail } from '../../../bridge/types.ts';
 import { arrowKeys } from '../arrows.ts';
 import { qor } from '../bridge.ts';
@@ -15,6 +18,7 @@ import type { Feature } from '../types.ts';
 function closePickMenu(): void {
   $('pick-menu').hidden = true;
   $('pick-menu').replaceChildren();
+  offer = null;
 }
 
 export function hidePickArrow(): void {
@@ -65,37 +69,62 @@ export async function openPickMenu(): Promise<void> {
 }
 
 function openList(): void {
-  const { pick } = state;
-  if (pick === null) {
+  const { book, sheet, pick } = state;
+  if (book === null || sheet === null || pick === null) {
     if (changeable()) note('This cell has no list to choose from.');
     return;
   }
+  const box = chosenBox();
+  offerList(pick.items, {
+    chosen: pick.items.indexOf(pick.shown),
+    under: box ? inWindow(box) : $('grid').getBoundingClientRect(),
+    least: box ? box.width + 20 : 96,
+    take: async n => {
+      const text = pick.items[n] ?? '';
+      await applied(() => qor.type(book.bookId, sheet, pick.ref, text), 'That could not be put in the cell.');
+    },
+  });
+}
+
+type Offer = {
+  /** The place of what is chosen; -1 for nothing. */
+  readonly chosen: number;
+  readonly under: Pick<DOMRect, 'left' | 'top' | 'bottom'>;
+  /** How wide the list is at least. */
+  readonly least: number;
+  /** The one at a place is taken. */
+  readonly take: (n: number) => Promise<void>;
+};
+
+let offer: Offer | null = null;
+
+/** Shows a list under a box of the window, to choose one of. */
+export function offerList(texts: readonly string[], made: Offer): void {
   closeMenu();
+  offer = made;
   const menu = $('pick-menu');
-  const items = pick.items.map(text => {
+  const items = texts.map((text, n) => {
     // An empty choice is as high as the others.
-    const item = button(text || '\u00a0', 'pick-item', { item: text }, 'cv-menu-item');
+    const item = button(text || '\u00a0', 'pick-item', { item: String(n) }, 'cv-menu-item');
     item.role = 'option';
     return item;
   });
   menu.replaceChildren(...items);
   menu.hidden = false;
-  const box = chosenBox();
-  menu.style.minWidth = `${box ? box.width + 20 : 96}px`;
-  placeUnder(menu, box ? inWindow(box) : $('grid').getBoundingClientRect(), 1);
-  items[Math.max(0, pick.items.indexOf(pick.shown))]!.focus();
+  menu.style.minWidth = `${made.least}px`;
+  placeUnder(menu, made.under, 1);
+  items[Math.max(0, made.chosen)]?.focus();
 }
 
-async function pickItem(item: string): Promise<void> {
-  const { book, sheet, pick } = state;
+async function pickItem(n: number): Promise<void> {
+  const taken = offer;
   closePickMenu();
-  if (book === null || sheet === null || pick === null) return;
   focusGrid();
-  await applied(() => qor.type(book.bookId, sheet, pick.ref, item), 'That could not be put in the cell.');
+  await taken?.take(n);
 }
 
 export const pickFeature: Feature = {
-  actions: { 'pick-open': openPickMenu, 'pick-item': ({ item }) => pickItem(String(item ?? '')) },
+  actions: { 'pick-open': openPickMenu, 'pick-item': ({ item }) => pickItem(Number(item)) },
   follows: { bookLeft: hidePickArrow, sheetLeft: hidePickArrow, menusClose: closePickMenu, laidOut: placePickArrow },
   keys: {
     pickMenu: event => {

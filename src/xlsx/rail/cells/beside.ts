@@ -1,32 +1,13 @@
 /** What stands on cells and does not go along with them when they are moved, so that they stay. */
 import type { SheetKey, TableRecord } from '../../formula/types.ts';
-import { addAll } from '../../read/lists.ts';
-import { decodeText, findTagsAmong } from '../../read/tags.ts';
+import { parseRange } from '../../read/sheet.ts';
 import type { Area } from '../../read/types.ts';
-import { innerOf } from '../../write/elements.ts';
-import { afterCells, areasOf } from '../../write/shiftaround.ts';
 import { areaRef, covers, meets } from '../areas.ts';
-import { paperNow } from '../features/paper.ts';
 import { siftNow } from '../features/siftedrows.ts';
-import { framed, scanOf } from '../frame.ts';
+import { heldBySparklines, SPARKLINE_CELLS } from '../features/sparklines.ts';
 import { partOfSheet } from '../identity.ts';
 import { objectsNow } from '../objects.ts';
 import type { RailState } from '../types/state.ts';
-
-/** The blocks that sparklines stand on. */
-function sparklines(rail: RailState, part: string): readonly Area[] {
-  const text = framed(rail, part);
-  const from = afterCells(text, scanOf(rail, part).rows.at(-1)?.end);
-  const found: Area[] = [];
-  let isOne = false;
-  for (const tag of findTagsAmong(text, DRAWN, from)) {
-    if (tag.local !== 'sqref') isOne = tag.local === 'sparkline';
-    else if (isOne && !tag.empty) addAll(found, areasOf(decodeText(innerOf(text, tag))));
-  }
-  return found;
-}
-
-const DRAWN: ReadonlySet<string> = new Set(['conditionalFormatting', 'dataValidation', 'sparkline', 'sqref']);
 
 /** The joined cells that go along when a block moves. */
 export const joinedWithin = (rail: RailState, part: string, block: Area): readonly Area[] =>
@@ -48,19 +29,25 @@ export function besideCells(
   if (joined) return `${areaRef(joined)} is a merged area, which this would part. Separate its cells first.`;
   const stays = from && staysBehind(rail, part, from);
   if (stays) return stays;
-  const sparkline = sparklines(rail, part).find(inWay);
-  if (sparkline) return `${areaRef(sparkline)} has a sparkline. Moving cells with one is not built yet.`;
+  // On their own sheet they go along.
+  const goes = (area: Area): boolean => areas.length > 1 && from !== null && covers(from, area);
+  const sparkline = heldBySparklines(rail, part, SPARKLINE_CELLS)
+    .flatMap(ref => parseRange(ref) ?? [])
+    .find(area => inWay(area) && !goes(area));
+  if (sparkline) {
+    return from && covers(from, sparkline)
+      ? `${areaRef(sparkline)} has a sparkline. Moving cells with one to another sheet is not built yet.`
+      : `${areaRef(sparkline)} has a sparkline, which these cells would go over. Put them elsewhere.`;
+  }
   return tableProblem(rail, sheet, inWay);
 }
 
-/** Sift buttons and a print area go with their cells in Excel: here they are on the sheet, and would not. */
+/** Sift buttons go with their cells in Excel: here they are on the sheet, and would not. */
 function staysBehind(rail: RailState, part: string, from: Area): string | null {
   const sift = siftNow(rail, part, null);
-  if (sift && !sift.off && covers(from, sift.area)) {
-    return `${areaRef(sift.area)} has sift buttons, which would stay behind. Take them off first, then move the list.`;
-  }
-  const printed = paperNow(rail, part).area?.find(area => covers(from, area));
-  return printed ? `${areaRef(printed)} is what prints, and would not go along. Clear the print area first.` : null;
+  return sift && !sift.off && covers(from, sift.area)
+    ? `${areaRef(sift.area)} has sift buttons, which would stay behind. Take them off first, then move the list.`
+    : null;
 }
 
 function tableProblem(rail: RailState, sheet: SheetKey, inWay: (area: Area) => boolean): string | null {

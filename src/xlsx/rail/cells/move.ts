@@ -12,7 +12,9 @@ import { contentAt, needOf } from '../contents.ts';
 import { blockProblem, carryBlock } from '../features/carried.ts';
 import { putFollowing } from '../features/followers.ts';
 import { formulaHidden, formulaHiddenAt } from '../features/locks.ts';
+import { movePrinted, printedStays } from '../features/paper.ts';
 import { moveRules, rulesStay } from '../features/rulemoves.ts';
+import { moveSparklines } from '../features/sparklines.ts';
 import { withRowsRead } from '../frame.ts';
 import { sheetInfo } from '../identity.ts';
 import { cellKey, placeKey } from '../kinds.ts';
@@ -108,6 +110,7 @@ function moveCells(
     beside ??
     blockProblem(rail, block) ??
     rulesStay(rail, block) ??
+    printedStays(rail, block) ??
     (joined.length > 0 ? rail.ask.lockStops(rail, source, 'join', null) : null) ??
     joinsProblem(rail, target, joined.map(moved));
   if (problem) return refused(problem);
@@ -148,7 +151,9 @@ function moveCells(
       members.put();
       putJoins(rail, { sheet: target, part, group }, joined.map(moved));
       putFollowing(rail, rewrites.following, group, source);
+      if (!across) moveSparklines(rail, block, group);
       carryBlock(rail, block, group);
+      movePrinted(rail, block, group);
       moveRules(rail, block, { ...rewrites, ...rewrites.following }, group);
     },
     { heights: false, left: 'So the cells are left where they are.' },

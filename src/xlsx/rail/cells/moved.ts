@@ -14,7 +14,7 @@ import { type Following, IN_ALL_ROWS, type Meant } from '../features/followers.t
 import { formulasStaying } from '../features/rulemoves.ts';
 import { asInFile, type FormulaRun, formulasOf, readFrom, runOf } from '../formularuns.ts';
 import { cellOf } from '../frame.ts';
-import { calcSheetName, sheetsNow, targetOf } from '../identity.ts';
+import { sheetNameSaid, sheetsNow, targetOf } from '../identity.ts';
 import { cellKey } from '../kinds.ts';
 import { HOLDERS, looseFormulas, ruleFormulas } from '../looseformulas.ts';
 import { readBeside } from '../namereaders.ts';
@@ -83,16 +83,22 @@ function namesProblem(rail: RailState, rewritten: Rewriter): string | null {
   return null;
 }
 
-function looseProblem(rail: RailState, move: CellMove, rewritten: Rewriter): string | null {
-  for (const { where, text } of looseFormulas(rail)) {
+function looseProblem(rail: RailState, { source, target }: CellMove, rewritten: Rewriter): string | null {
+  for (const { where, text, follows } of looseFormulas(rail)) {
     if (where === 'name') continue;
+    const what = startUpper(HOLDERS[where]);
     // The references of a control without a sheet may mean any.
-    const sheets = where === 'control' ? [move.source, move.target] : [null];
-    const stays = sheets.every(on => {
-      const { bad, changed, split, text: now } = rewritten(text, on);
-      return !bad && !split && (!changed || (where === 'table' && rewritten(text, on, false, FIXED).text === now));
-    });
-    if (!stays) return `${startUpper(HOLDERS[where])} reads these cells. Moving cells it reads is not built yet.`;
+    for (const on of where === 'control' ? [source, target] : [null]) {
+      const { bad, changed, lost, split, text: now } = rewritten(text, on);
+      if (lost) return `${what} reads cells that these would go over. Put them elsewhere, or take that away first.`;
+      if (split)
+        return `${what} reads these cells and others beside them. Move all of those to the other sheet at once.`;
+      if (changed && follows === 'here' && source !== target) {
+        return `${what} made here reads these cells, and follows them to another sheet only once the workbook was saved and opened again.`;
+      }
+      const goesOn = follows || (where === 'table' && rewritten(text, on, false, FIXED).text === now);
+      if (bad || (changed && !goesOn)) return `${what} reads these cells. Moving cells it reads is not built yet.`;
+    }
   }
   return null;
 }
@@ -103,9 +109,14 @@ function ruleProblem(rail: RailState, move: CellMove, rewritten: Rewriter): stri
   for (const { sheet, name, of, text } of ruleFormulas(rail, staying)) {
     const { bad, changed, lost, split, text: now } = rewritten(text, sheet);
     // Of rules for colours Excel keeps those that read another sheet otherwise.
-    const follows = of === 'entries' || (of === 'colours' && move.source === move.target);
-    if (bad || split || lost || (changed && !(follows && rewritten(text, sheet, false, FIXED).text === now))) {
-      return `A rule on "${name}" (one that colours cells, or limits what is typed) reads these cells. Moving cells it reads is not built yet.`;
+    const follows = of !== 'colours' || move.source === move.target;
+    const isOne = (of === 'sparklines' && text.includes('!')) || rewritten(text, sheet, false, FIXED).text === now;
+    if (bad || split || lost || (changed && !(follows && isOne))) {
+      const what =
+        of === 'sparklines'
+          ? `A sparkline on "${name}"`
+          : `A rule on "${name}" (one that colours cells, or limits what is typed)`;
+      return `${what} reads these cells. Moving cells it reads is not built yet.`;
     }
   }
   return null;
@@ -133,7 +144,7 @@ export function rewritesFor(rail: RailState, move: CellMove): Rewrites | Refusal
   const note = (sheet: SheetKey, { row, col }: CellPlace, value: FormulaText, typed: boolean): string | null => {
     const goes = sheet === move.source && inArea({ row, col }, move.from);
     const now = rewritten(value.text, sheet, goes);
-    const where = (): string => `${sheetRef(calcSheetName(rail, sheet))}!${cellRef(row, col)}`;
+    const where = (): string => `${sheetRef(sheetNameSaid(rail, sheet))}!${cellRef(row, col)}`;
     if (now.bad) return unread(where());
     const other = goes ? there.other(value.text) : undefined;
     if (other !== undefined) {
@@ -236,7 +247,7 @@ function whatIfProblem(rail: RailState, { source, target, from, landed }: CellMo
       cell => cell && ((sheet === source && inArea(cell, from)) || (sheet === target && inArea(cell, landed))),
     );
   const sentence = (sheet: SheetKey, ref: string): string =>
-    `The what-if table in ${sheetRef(calcSheetName(rail, sheet))}!${ref} puts figures into these cells. Moving cells it works with is not built yet.`;
+    `The what-if table in ${sheetRef(sheetNameSaid(rail, sheet))}!${ref} puts figures into these cells. Moving cells it works with is not built yet.`;
   for (const { key, part, type } of sheetsNow(rail)) {
     if (part === null || type !== 'worksheet' || (key !== source && key !== target)) continue;
     const table = formulasOf(rail, part).find(({ dt }) => dt !== null && gone(key, [dt.r1, dt.r2]));

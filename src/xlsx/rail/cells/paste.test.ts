@@ -300,9 +300,9 @@ test('what stands beside cells keeps them where they are', () => {
     ['<hyperlinks><hyperlink ref="A5" location="One!A9"/></hyperlinks>', /^A5 has a link\. Moving cells over one/],
     [
       ext(
-        '<x14:sparklineGroups><x14:sparklineGroup><x14:sparklines><x14:sparkline><xm:f>One!J1:J3</xm:f><xm:sqref>A2</xm:sqref></x14:sparkline></x14:sparklines></x14:sparklineGroup></x14:sparklineGroups>',
+        '<x14:sparklineGroups><x14:sparklineGroup><x14:sparklines><x14:sparkline><xm:f>One!J1:J3</xm:f><xm:sqref>A5</xm:sqref></x14:sparkline></x14:sparklines></x14:sparklineGroup></x14:sparklineGroups>',
       ),
-      /^A2 has a sparkline/,
+      /^A5 has a sparkline, which these cells would go over/,
     ],
     [
       '<conditionalFormatting sqref="J1"><cfRule type="expression" priority="1"><formula>A2&gt;1</formula></cfRule></conditionalFormatting>',

@@ -31,7 +31,7 @@ type CellsWent = {
 };
 
 /** A block cut on one sheet and where it lands, maybe on another. */
-type BlockWent = {
+export type BlockWent = {
   readonly source: SheetKey;
   readonly target: SheetKey;
   readonly from: Area;

@@ -1,9 +1,9 @@
 /**
- * What names cells and stands in none, where those are elsewhere now: names, the columns of tables, rules, charts made here and
- * the lists of PivotTables. Each follows as a member of the change that puts the cells elsewhere, or has a table grow over more.
+ * What names cells and stands in none, where those are elsewhere now: names, the columns of tables, rules, charts, shapes,
+ * sparklines and the lists of PivotTables. Each follows as a member of the change that puts the cells elsewhere, or has a table grow over more.
  */
 import type { ScannedRef } from '../../formula/types.ts';
-import { blockAround, bothCorners } from '../../read/areas.ts';
+import { blockAround, fixedCorners } from '../../read/areas.ts';
 import { parseRange } from '../../read/sheet.ts';
 import type { Area } from '../../read/types.ts';
 import { ruleReading } from '../../tools/entryrules.ts';
@@ -12,13 +12,15 @@ import { columnReading, columnTexts } from '../../tools/tables.ts';
 import { withFormulas } from '../../write/shiftrules.ts';
 import { areaRef } from '../areas.ts';
 import { sheetsNow } from '../identity.ts';
-import { chartReading } from '../lines/placedbeside.ts';
+import { chartReading, SPARKLINE_FORMULAS } from '../lines/placedbeside.ts';
 import { objectsNow } from '../objects.ts';
 import { nextId, put, standing } from '../state.ts';
 import type { RailEntry, SheetKey } from '../types/entries.ts';
 import type { RailState } from '../types/state.ts';
+import { putDrawn } from './drawn.ts';
 import { coloursNow, putRules, rulesNow } from './entryrules.ts';
 import { namesMoved, putNamesMoved } from './names.ts';
+import { putSparklines } from './sparklines.ts';
 import { putTable, tableText } from './tables.ts';
 
 /** Which references follow. */
@@ -42,6 +44,8 @@ export function putFollowing(
   apart: SheetKey | null = null,
 ): void {
   putNamesMoved(rail, namesMoved(rail, follow(null)), group);
+  // What names its sheet says the same wherever it stands.
+  const drawnOn = (on: SheetKey) => (text: string) => follow(text.includes('!') ? null : on)(text);
 
   for (const { key, part, type } of sheetsNow(rail)) {
     if (part === null || type !== 'worksheet') continue;
@@ -52,12 +56,14 @@ export function putFollowing(
       });
       if (changes.length > 0) putTable(rail, key, table, group, { columns: changes });
     }
+    putSparklines(rail, key, SPARKLINE_FORMULAS, drawnOn(key), group);
     const { rules, colours, over } = rulesFollowing(rail, part, follow(key));
     if (key === apart || over.length === 0) continue;
     putRules(rail, key, over.reduce(blockAround), { rules, colours, made: true, follows: true, group });
   }
 
-  const areaNow = (sheet: SheetKey) => (area: Area) => parseRange(follow(sheet)(bothCorners(area))) ?? area;
+  putDrawn(rail, drawnOn, group);
+  const areaNow = (sheet: SheetKey) => (area: Area) => parseRange(follow(sheet)(fixedCorners(area))) ?? area;
   for (const { group: _group, under: _under, ...entry } of standing(rail, 'thing')) {
     if (entry.now === null || !('chart' in entry.now) || !entry.now.chart) continue;
     const chart = chartReading(entry.now.chart, areaNow(entry.sheet));

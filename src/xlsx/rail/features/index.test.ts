@@ -197,7 +197,7 @@ test('what Delete leaves alone', () => {
 
 test('joining keeps the first value, gives every cell its look, and separating leaves no trace', () => {
   const rail = madeRail({ A: { A1: styledCell('A1', 1, 1), B1: 2, B2: 'x', D1: ['SUM(B1:B2)', 2] } });
-  assert.deepEqual(rail.joinLoses(0, area('A1:B2')), { count: 2, keep: 'A1' });
+  assert.deepEqual(rail.joinLoses(0, area('A1:B2')), { count: 2, stays: 'A1' });
   assert.equal(rail.joinLoses(0, area('A1:B2'), { across: true }).stays, "Each row's first cell with something in it");
   const joined = rail.join(0, area('A1:B2'), { centre: true });
   assert.ok(joined.ok && joined.entry);

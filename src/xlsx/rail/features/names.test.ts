@@ -86,7 +86,10 @@ test('what a name cannot be changed to is refused in a sentence', () => {
   for (const [at, [got, expected]] of cases.entries()) assert.match(got, expected, String(at));
 
   const used = madeRail(SHEETS, { names: defined(RATE) });
-  assert.match(said(used.setName(rate, wanted('Share', '=One!$B$1'))), /^Rate is used by 1 formula\. Renaming/);
+  assert.match(
+    said(used.setName(rate, wanted('Rate', '=One!$B$1', { scope: 1 }))),
+    /^Rate is used by 1 formula\. Moving/,
+  );
   assert.equal(said(used.setName(rate, wanted('RATE', '=One!$B$1'))), 'done');
   const slicers = { 'xl/slicerCaches/slicerCache1.xml': '<slicerCacheDefinition name="Slicer_A" sourceName="A"/>' };
   const sliced = madeRail(SHEETS, { names: defined(element('Slicer_A', '#N/A')), parts: slicers });

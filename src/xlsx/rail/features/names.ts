@@ -20,13 +20,14 @@ import { NO_SUCH_SHEET } from '../checks.ts';
 import { framed } from '../frame.ts';
 import { isThere, sheetInfo, sheetsNow } from '../identity.ts';
 import { fileNameKey } from '../kinds.ts';
-import { nameCallers, readBeside, timesUsed } from '../namereaders.ts';
+import { callsName, nameCallers, readBeside, timesUsed } from '../namereaders.ts';
 import { objectsNow } from '../objects.ts';
 import { recalculation } from '../recalc.ts';
 import { renamesNow } from '../replay/plan.ts';
 import { hasNow, putText, textNow } from '../replay/replayparts.ts';
 import {
   entryAt,
+  formulasTyped,
   kept,
   nextId,
   original,
@@ -37,13 +38,16 @@ import {
   standing,
   stands,
   stillStanding,
+  type TypedFormula,
   trial,
 } from '../state.ts';
 import type { Accepted, EntryKey, EntryOf, RailEntry, Refusal, SheetKey } from '../types/entries.ts';
 import type { NameNow } from '../types/questions.ts';
 import type { RailFeature, RailState, Replay } from '../types/state.ts';
+import { together } from '../undo.ts';
 import { counted, newestFirst } from '../words.ts';
 import { printNamed } from './paper.ts';
+import { renameUses } from './renamednames.ts';
 
 type NameEntry = EntryOf<'name'>;
 
@@ -224,23 +228,32 @@ function setName(rail: RailState, key: EntryKey | null, wanted: NameWanted): Nam
   const same = had !== null && wanted.text.trimEnd() === `=${nameShown(rail, had.text)}`.trimEnd();
   const read = same ? { ok: true as const, text: had.text } : standsFor(wanted.text, formulaContext(rail));
   if (!read.ok) return refused(read.why);
-  if (!stays || !same) {
-    const beside = readBeside(rail, lower([had, { name, scope }]));
-    if (beside) {
-      const read = `${had?.name ?? name} is read by ${beside}`;
-      return refused(`${read}, and changing a name something besides a cell reads is not built yet.`);
-    }
+  const now = { name, scope, text: read.text, comment: comment || null };
+  // Where another is called so on a sheet, formulas may mean either.
+  const called = lower([had, { name, scope }]);
+  const isAlone = called.size === 2 && !others.some(one => called.has(one.name.toLowerCase()));
+  const beside = stays && same ? null : readBeside(rail, called);
+  const isRenamed = had !== null && had.scope < 0 && scope < 0 && isAlone;
+  if (isRenamed && (beside === null ? timesUsed(rail, had.name) > 0 : same)) {
+    const made = together(rail, `The name ${had.name} called ${name}`, () =>
+      putName(rail, had, now, () => renameUses(rail, had.name, name)),
+    );
+    return made.ok ? { ...made, key: had.key } : made;
+  }
+  if (beside) {
+    const read = `${had?.name ?? name} is read by ${beside}`;
+    return refused(`${read}, and changing a name something besides a cell reads is not built yet.`);
   }
   if (had && !stays && (had.scope !== scope || !sameName(had.name, name))) {
     const uses = timesUsed(rail, had.name);
     if (uses > 0) {
       const formulas = uses === 1 ? '1 formula' : `${counted(uses)} formulas`;
       return refused(
-        `${had.name} is used by ${formulas}. Renaming a name that is used, or moving it to another sheet, is not built yet — make a new name, and change the formulas to it.`,
+        `${had.name} is used by ${formulas}. Moving it to another sheet, or renaming it where sheets have names of their own, is not built yet — make a new name, and change the formulas to it.`,
       );
     }
   }
-  return putName(rail, had, { name, scope, text: read.text, comment: comment || null });
+  return putName(rail, had, now);
 }
 
 /** Takes a name away. The formulas that read it come to what one comes to that names none. */
@@ -258,7 +271,13 @@ function removeName(rail: RailState, key: EntryKey): NameAnswer {
     : putName(rail, name, null);
 }
 
-function putName(rail: RailState, had: NameNow | null, now: NameEntry['now']): NameAnswer {
+/** `also` does what else goes with it, and answers why it cannot. */
+function putName(
+  rail: RailState,
+  had: NameNow | null,
+  now: NameEntry['now'],
+  also: () => string | null = () => null,
+): NameAnswer {
   const id = nextId(rail);
   const key = had?.key ?? `nm:n:${id}`;
   const own = fileNames(rail).find(one => one.key === key);
@@ -275,6 +294,8 @@ function putName(rail: RailState, had: NameNow | null, now: NameEntry['now']): N
   };
   const attempt = (): NameAnswer => {
     const entry = make();
+    const why = also();
+    if (why !== null) return refused(why);
     const worked = recalculation(rail);
     if (!worked.ok) return refused(`${worked.why}. So the name is left as it was.`);
     return { ok: true, entry, key, recalculated: worked.count };
@@ -313,6 +334,11 @@ function nameBack(rail: RailState, { key, under }: NameEntry): Omit<NameNow, 'ke
   return fileNames(rail).find(one => one.key === key) ?? null;
 }
 
+const usesSince =
+  ({ group }: NameEntry, names: ReadonlySet<string>) =>
+  (one: TypedFormula): boolean =>
+    one.group !== group && callsName(one.value.text, names);
+
 /** A name that would come back beside one that took its place. */
 function backProblem(rail: RailState, entry: NameEntry): string | null {
   const back = nameBack(rail, entry);
@@ -321,6 +347,9 @@ function backProblem(rail: RailState, entry: NameEntry): string | null {
     one => one.key !== entry.key && one.scope === back.scope && sameName(one.name, back.name),
   );
   if (taken) return `There is a name ${taken.name} again now. Take that one away first, then take this back.`;
+  const called = entry.group === undefined || !entry.now ? null : lower([entry.now]);
+  const user = called && !called.has(back.name.toLowerCase()) && formulasTyped(rail).find(usesSince(entry, called));
+  if (user) return `The formula in ${user.ref} uses the name ${entry.now?.name} since. Take that back first.`;
   const table = tableInWay(rail, back.name);
   if (table) return `There is a table ${table} again now, so the name ${back.name} cannot come back beside it.`;
   // Rows and columns moved since would have been refused with it in the workbook.

@@ -5,6 +5,8 @@
  * What prints and what repeats are names of the workbook's, local to the sheet. They are written last, in the terms of the
  * sheets as they then stand.
  */
+
+import { offset } from '../../read/areas.ts';
 import { headerProblem } from '../../tools/headers.ts';
 import {
   breaksXml,
@@ -34,10 +36,10 @@ import {
 import type { HeaderFooter, Margins, PageBreaks, PageSetting, PrintArea, PrintTitles } from '../../tools/types.ts';
 import { sameName, writtenName } from '../../write/sheetnames.ts';
 import { type Markup, standsInOrder, withElement, withPageSetUpPr } from '../../write/sheetxml.ts';
-import { blockOf, MAX_COL, MAX_ROW } from '../areas.ts';
+import { areaRef, blockOf, covers, MAX_COL, MAX_ROW } from '../areas.ts';
 import { NO_SUCH_SHEET, NOT_WRITTEN_BACK } from '../checks.ts';
 import { framed, scanOf } from '../frame.ts';
-import { sheetInfo, sheetsNow } from '../identity.ts';
+import { partOfSheet, sheetInfo, sheetsNow } from '../identity.ts';
 import { KINDS, PAPER_KEYS } from '../kinds.ts';
 import { putText, textNow } from '../replay/replayparts.ts';
 import { sameValue } from '../samevalue.ts';
@@ -56,6 +58,7 @@ import {
 } from '../state.ts';
 import type { Accepted, PaperEntry, PaperValues, Refusal, SheetKey } from '../types/entries.ts';
 import type { PrinterPaper, RailFeature, RailState, Replay, SheetDraft } from '../types/state.ts';
+import type { BlockWent } from './carried.ts';
 
 export type PaperAspect = keyof PaperValues;
 
@@ -158,6 +161,23 @@ function paperChange(rail: RailState, sheet: SheetKey, aspect: string, value: un
   const made = { ...entry, id: nextId(rail) };
   put(rail, made);
   return { ok: true, entry: made };
+}
+
+/** Why what prints cannot go along with cells that are cut, or null. */
+export function printedStays(rail: RailState, { source, target, from }: BlockWent): string | null {
+  const { area, readable } = paperNow(rail, partOfSheet(rail, source)!);
+  const printed = source === target && readable ? null : area?.find(one => covers(from, one));
+  return printed ? `${areaRef(printed)} is what prints, and would not go along. Clear the print area first.` : null;
+}
+
+/** Has it go along, as a member of the change that an id leads. */
+export function movePrinted(rail: RailState, { source, from, landed }: BlockWent, group: number): void {
+  const part = partOfSheet(rail, source)!;
+  const { area } = paperNow(rail, part);
+  if (!area?.some(one => covers(from, one))) return;
+  const [down, across] = [landed.top - from.top, landed.left - from.left];
+  const value = area.map(one => (covers(from, one) ? offset(one, down, across) : one));
+  put(rail, { id: nextId(rail), kind: 'paper', sheet: source, part, ref: '', aspect: 'area', value, group });
 }
 
 type Wanted = { readonly [A in PaperAspect]: { readonly aspect: A; readonly value: PaperValues[A] } }[PaperAspect];

@@ -18,14 +18,14 @@ import { areaRef } from '../areas.ts';
 import { keyOfWritten, partOfSheet, targetOf } from '../identity.ts';
 import type { RulesRead } from '../looseformulas.ts';
 import { inOrder, stillStanding } from '../state.ts';
-import type { EntryOf, RailEntry, SheetKey } from '../types/entries.ts';
+import type { EntryOf, RailEntry } from '../types/entries.ts';
 import type { RailState } from '../types/state.ts';
+import type { BlockWent } from './carried.ts';
 import { coloursNow, putRules, rulesNow, rulesOpened } from './entryrules.ts';
 import { type Following, rulesFollowing } from './followers.ts';
 import { copyRules } from './rulecopies.ts';
 
-/** A block cut on one sheet, and where it lands. */
-type RulesMove = BlockMove & { readonly source: SheetKey; readonly target: SheetKey; readonly landed: Area };
+type RulesMove = BlockMove & BlockWent;
 
 /** How rules of one sort are read and written. */
 type Sort<Rule> = {

@@ -2,9 +2,8 @@
  * What sifts and sorts leave written besides cells: a sheet's filter and the mark of being filtered, its note of a sort;
  * the same of a table; the name that Excel keeps for a filtered block; and the formats that hold the colours filtered by.
  */
-import { bothCorners } from '../../read/areas.ts';
+import { bothCorners, fixedCorners } from '../../read/areas.ts';
 import { children, findTag, findTags, items, region } from '../../read/tags.ts';
-import type { Area } from '../../read/types.ts';
 import { readRels } from '../../read/workbook.ts';
 import { namesIn, withNames } from '../../tools/names.ts';
 import { autoFilterXml, colourDxf, keepsBack, sortNoteXml } from '../../tools/sift.ts';
@@ -211,8 +210,6 @@ function writeTables(rail: RailState, replay: Replay): void {
 /** The name by which Excel keeps the block that a sheet sifts. */
 export const SIFTED = '_xlnm._FilterDatabase';
 
-const absolute = (area: Area): string => bothCorners(area).replace(/([A-Z]+)(\d+)/g, '$$$1$$$2');
-
 /** The workbook part's text with the name that Excel keeps for a sheet's sift. */
 function withSiftName(text: string, place: number, value: string): string {
   const own = namesIn(text).find(({ name, scope }) => name === SIFTED && scope === place) ?? null;
@@ -227,7 +224,7 @@ export function siftNames(rail: RailState): ReadonlyMap<number, { readonly sheet
   if (!stands(rail, 'sift')) return names;
   for (const [place, { part, name }] of sheetsNow(rail).entries()) {
     const named = part === null ? null : siftOf(rail, part)?.named;
-    if (named) names.set(place, { sheet: name, ref: absolute(named) });
+    if (named) names.set(place, { sheet: name, ref: fixedCorners(named) });
   }
   return names;
 }

@@ -139,7 +139,7 @@ function writtenOut(rail: RailState, { table, born }: Column, to: string): strin
   const isNamed = ({ text }: { readonly text: string }): boolean =>
     text.includes('[') && parseFormula(text).tables.some(names);
   const typed = formulasTyped(rail).find(({ value }) => showsText(value.text) || makesNames(value.text));
-  if (typed) return asTextSaid(typedAt(rail, typed, undefined), born);
+  if (typed) return asTextSaid(typedAt(rail, typed), born);
   if (
     to.includes('@') &&
     (formulasTyped(rail).some(({ value }) => isNamed(value)) || allFormulas(rail).some(isNamed))

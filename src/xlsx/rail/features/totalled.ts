@@ -7,7 +7,7 @@ import { areaRef, inArea, meets } from '../areas.ts';
 import { sheetOfCellsProblem } from '../checks.ts';
 import { contentAt } from '../contents.ts';
 import { formulasOf, runOf } from '../formularuns.ts';
-import { calcSheetName, partOfSheet, sheetInfo } from '../identity.ts';
+import { partOfSheet, sheetInfo, targetOf } from '../identity.ts';
 import { shiftCheck } from '../lines/lines.ts';
 import { stylesProblem } from '../looks/formatchecks.ts';
 import { objectsNow } from '../objects.ts';
@@ -56,7 +56,7 @@ export function totalBetween(
   for (const { value, row, col, part: on } of formulasTyped(rail)) {
     if (on === part && inArea({ row, col }, block)) formulas.push({ row, col, text: value.text });
   }
-  const [first] = totalsAmong(formulas, block, calcSheetName(rail, sheet))
+  const [first] = totalsAmong(formulas, block, targetOf(rail, sheet).name)
     .filter(({ row, col, text }) => {
       // Something else may have been typed there since.
       const held = contentAt(rail, sheet, row, col);

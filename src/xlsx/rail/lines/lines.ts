@@ -4,6 +4,7 @@
  * change. Taking it back moves everything back and puts that in its place again.
  */
 
+import type { SheetSpan } from '../../formula/types.ts';
 import type { Area, CellPlace } from '../../read/types.ts';
 import { areaOfLines, lastLine, linesOf, moveArea } from '../../write/refshift.ts';
 import { changeWords, shiftProblem, shiftWorkbook } from '../../write/shiftbook.ts';
@@ -11,6 +12,7 @@ import type { BookFormula, ShiftContext } from '../../write/shiftgate.ts';
 import { thingInWay } from '../../write/shiftwords.ts';
 import { areaRef, MAX_COL, MAX_ROW } from '../areas.ts';
 import { NO_SUCH_SHEET, NOT_WRITTEN_BACK } from '../checks.ts';
+import { viewRead } from '../features/drawn.ts';
 import { fillInserted } from '../features/growth.ts';
 import { notesGone } from '../features/notes.ts';
 import { casesSetOn } from '../features/scenarios.ts';
@@ -20,7 +22,7 @@ import { threadsGone } from '../features/threads.ts';
 import { asInFile } from '../formularuns.ts';
 import { formulasOf, frame, framed, scanOf } from '../frame.ts';
 import { placesOf, shiftedFrame, withCopies } from '../framesteps.ts';
-import { sheetInfo, targetOf } from '../identity.ts';
+import { runSaid, sheetInfo, targetOf } from '../identity.ts';
 import { factsOf, keyOfEntry } from '../kinds.ts';
 import { namesRead } from '../namereaders.ts';
 import type { PlainValues } from '../plainvalues.ts';
@@ -191,10 +193,11 @@ export function shiftCheck(
   const { formulas, unplaced } = formulasOf(rail, part, framed(rail, part));
   const context = {
     // With the names as they stand.
-    book: withCopies(rail, frame(rail).calcView ?? frame(rail).view),
+    book: withCopies(rail, viewRead(rail)),
     sheet: { ...targetOf(rail, key), shown: name },
     formulas: formulasMoved(rail),
     whereOf: (formula: BookFormula) => whereOf(rail, formula),
+    runSaid: (run: SheetSpan) => runSaid(rail, run),
     panesSet: inOrder(rail, 'view').some(entry => entry.part === part && entry.aspect === 'panes'),
     filterSet: siftOf(rail, part) !== null,
     notesGone: new Set([...notesGone(rail, part), ...threadsGone(rail, part)]),

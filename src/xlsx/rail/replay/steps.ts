@@ -12,6 +12,7 @@ export const STEPS = [
   'widths',
   'touched', // which sheets are written at all
   'lists', // new and deleted sheets in the workbook's relationships and the content types
+  'drawn', // what charts draw and shapes show elsewhere
   'pictures', // where each picture made here is kept
   'sheets', // each sheet touched, through SHEET_STEPS, and its relationships
   'drawings', // the declarations of drawings and their charts

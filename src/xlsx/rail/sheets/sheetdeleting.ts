@@ -22,6 +22,7 @@ import { recalculation } from '../recalc.ts';
 import { notePartsOf } from '../replay/noteparts.ts';
 import { goingWith } from '../replay/plan.ts';
 import {
+  drawnNaming,
   linkTo,
   nameNaming,
   readerProblem,
@@ -231,11 +232,12 @@ export function addedReader(
   const words = { name: born, tables: tableNamesOn(rail, key) };
   const typed = typedNaming(rail, words, part);
   if (typed) {
-    const at = typedAt(rail, typed, sheetInfo(rail, typed.sheet)?.name);
+    const at = typedAt(rail, typed);
     return { words: `The formula typed in ${at}`, first: 'Change that formula first.' };
   }
   const named = nameNaming(rail, words, key);
   if (named !== null) return { words: `The name ${named}`, first: 'Change that name first.' };
+  if (drawnNaming(rail, words, part)) return { words: 'A chart or a shape', first: 'Take that away first.' };
   const rule = ruleNaming(rail, words, part);
   return rule === null ? null : { words: `The rule made on "${rule}"`, first: 'Change that rule first.' };
 }

@@ -217,6 +217,28 @@ test('what a sheet change would break refuses it, in a sentence', () => {
   }
 });
 
+test('a refusal calls every sheet by its name now', () => {
+  const rail = madeRail({
+    Jan: { B2: 1, C2: 2 },
+    Feb: { B2: 2 },
+    Sum: { A1: ['SUM(Jan:Feb!B2)', 3], A2: ['GEOMEAN(Jan!C2:C3)', 2] },
+    Other: {},
+  });
+  for (const [key, name] of ['January', 'February', 'Year'].entries()) assert.ok(rail.renameSheet(key, name).ok);
+  const row = { axis: 'row', at: 1, count: 1, insert: true } as const;
+  for (const [change, says] of [
+    [() => rail.moveSheet(3, 1), /^Year!A1 adds up the run of sheets January:February, which/],
+    [
+      () => rail.shiftLines(0, row),
+      /^The formula in Year!A1 adds up the run of sheets January:February, which takes in/,
+    ],
+    [() => rail.type(0, 2, 3, '5'), /^Year!A2 uses GEOMEAN/],
+    [() => rail.deleteSheet(0), /^Year!A1 refers to "January"/],
+  ] as const) {
+    assert.match(String(why(change())), says);
+  }
+});
+
 test('a name and a table are never called the same, whichever comes later', () => {
   const rail = railOf({ A: sheet(), B: sheet() }, TABLED);
   const sales = { name: 'SALES', scope: 0, text: '=A!$B$2', comment: '' };

@@ -486,6 +486,17 @@ export type ThingEntry = OnSheet<'thing'> & {
     | { readonly made: false; readonly now: FileThingChange | null }
   );
 
+/** What a chart of the file draws, or a shape of it shows, since those cells went elsewhere. */
+type DrawnEntry = OnSheet<'drawn'> & {
+  /** The part that says it, and which of the formulas there, from 0. */
+  readonly target: string;
+  readonly at: number;
+  readonly text: string;
+};
+
+/** A sheet's sparklines since the cells of some, or what they draw, went elsewhere: each group as its own markup. */
+type SparklinesEntry = OnSheet<'sparklines'> & { readonly groups: readonly string[] };
+
 type LockEntry = OnSheet<'lock'> & { readonly now: SheetLock };
 type BookLockEntry = OnBook<'book-lock'> & { readonly now: BookLock };
 
@@ -584,6 +595,8 @@ export type RailEntry =
   | NoteEntry
   | ThreadEntry
   | ThingEntry
+  | DrawnEntry
+  | SparklinesEntry
   | LockEntry
   | BookLockEntry
   | SummaryEntry
@@ -646,6 +659,7 @@ export type LinesMoved = {
   readonly inRun: (run: SheetSpan) => boolean;
   /** A sheet's present name, for sentences. */
   readonly nameOf: (sheet: SheetKey) => string;
+  readonly runSaid: (run: SheetSpan) => string;
 };
 
 /** A copy of a sheet, as an entry of the copied sheet meets it. */

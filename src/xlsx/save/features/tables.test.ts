@@ -2,9 +2,9 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { sheetXml } from '../../../../test/book.ts';
-import { chartXml, seriesXml } from '../../../../test/charts.ts';
+import { chartParts, chartXml, seriesXml } from '../../../../test/charts.ts';
 import { assertNamed } from '../../../../test/faults.ts';
-import { contentTypes } from '../../../../test/package.ts';
+import { contentTypes, relsXml } from '../../../../test/package.ts';
 import { madeRail, typeInto } from '../../../../test/rail.ts';
 import { newArchive } from '../../../hearthkit/package.ts';
 import type { Rail } from '../../rail/index.ts';
@@ -97,9 +97,13 @@ for (const [how, markup] of [
 
   test(`a table that took in a row is read back: ${how}`, () => {
     const rail = tabled(markup, {
-      [CHART]: chartXml(
-        `<c:barChart>${seriesXml(0, { cats: 'List!$A$2:$A$2', cells: 'List!$A$1:$B$2' })}</c:barChart>`,
+      ...chartParts(
+        chartXml(`<c:barChart>${seriesXml(0, { cats: 'List!$A$2:$A$2', cells: 'List!$A$1:$B$2' })}</c:barChart>`),
       ),
+      'xl/worksheets/_rels/sheet1.xml.rels': relsXml([
+        ['rId1', 'table', '../tables/table1.xml'],
+        ['d', 'drawing', '../drawings/drawing1.xml'],
+      ]),
       '[Content_Types].xml': contentTypes(['charts/chart1.xml', CHART_TYPE]),
     });
     const { textOf, problemsOf } = readBack(rail, () => {
@@ -107,14 +111,15 @@ for (const [how, markup] of [
       assert.ok(rail.growDown(0, TABLE, 3).ok);
     });
     assert.deepEqual(problemsOf(TABLE, textOf(TABLE)), []);
+    const unread = `${CHART} does not draw the cells that it should`;
     assertNamed(
       [
         [TABLE, 'A1:B3', 'A1:B4', `${TABLE} does not reach over A1:B3`],
         [TABLE, /A1:B3(?=.\s?\/>)/, 'A1:B2', `${TABLE}: its sift does not reach over A1:B3`],
         [TABLE, 'Sum', 'Total', `${TABLE} changed in more than the rows it took in`],
-        [CHART, '$B$3', '$B$2', `${CHART} does not read all rows of ${TABLE}`],
-        [CHART, '$B$3', '$B$4', `${CHART} changed in more than the rows it took in`],
-        [CHART, '$A$1:$B$3', '$A$2:$B$3', `${CHART} changed in more than the rows it took in`],
+        [CHART, '$B$3', '$B$2', unread],
+        [CHART, '$B$3', '$B$4', unread],
+        [CHART, '$A$1:$B$3', '$A$2:$B$3', unread],
       ],
       textOf,
       problemsOf,

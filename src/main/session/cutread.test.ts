@@ -1,0 +1,142 @@
+/** What draws, shows and prints cells goes on doing so where these are cut and pasted, and once their sheet is another. */
+import assert from 'node:assert/strict';
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { type TestContext, test } from 'node:test';
+import { savedAgain, typedBook } from '../../../test/everyday.ts';
+import { blockNamed, cellNamed } from '../../../test/places.ts';
+import { why } from '../../../test/refusals.ts';
+import { folderFor, sessionOver } from '../../../test/session.ts';
+import { newArchive } from '../../hearthkit/package.ts';
+import { encodePart, textOf } from '../../xlsx/read/parts.ts';
+import { openWorkbook } from '../../xlsx/read/workbook.ts';
+import { keyAt } from './addresses.ts';
+import type { Session } from './index.ts';
+
+const DRAWING = 'xl/drawings/drawing1.xml';
+const SHEET = 'xl/worksheets/sheet1.xml';
+const SPARKLINE =
+  '<extLst><ext uri="{05C60535-1F16-4fd2-B633-F4F36F0B64E0}" xmlns:x14="http://schemas.microsoft.com/office/spreadsheetml/2009/9/main"><x14:sparklineGroups xmlns:xm="http://schemas.microsoft.com/office/excel/2006/main"><x14:sparklineGroup displayEmptyCellsAs="gap"><x14:sparklines><x14:sparkline><xm:f>One!B2:B3</xm:f><xm:sqref>C2</xm:sqref></x14:sparkline></x14:sparklines></x14:sparklineGroup></x14:sparklineGroups></ext></extLst>';
+
+/** On its first sheet a chart of A1:B3, a shape that shows A2, a sparkline of B2:B3 in C2, and A1:C4 to be printed; as it was made, and as a file. */
+function drawn(t: TestContext): { readonly made: Session; readonly file: Session } {
+  const made = typedBook(t, { A1: 'Who', A2: 'Ada', A3: 'Bob', B1: 'Sum', B2: '5', B3: '7' });
+  assert.ok(made.renameSheet(0, 'One').ok && made.addSheet(0).ok && made.renameSheet('n1', 'Two').ok);
+  assert.ok(made.makeChart(0, blockNamed('A1:B3'), 'column', { x: 900, y: 300 }).ok);
+  assert.ok(made.shape(0, cellNamed('F20'), 'rect').ok);
+  assert.ok(made.setPaper(0, { area: 'A1:C4' }).ok);
+  assert.ok(made.save().saved);
+  const book = openWorkbook(readFileSync(made.path));
+  assert.ok(book.ok);
+  const { pkg } = book;
+  const bytes = newArchive(
+    pkg.names().map(name => {
+      const text = name === DRAWING || name === SHEET ? textOf(pkg.read(name)) : null;
+      const now = text
+        ?.replace('textlink=""', 'textlink="One!$A$2"')
+        .replace('</worksheet>', `${SPARKLINE}</worksheet>`);
+      return { name, bytes: now === undefined ? pkg.read(name) : encodePart(now) };
+    }),
+  );
+  return { made, file: sessionOver(join(folderFor(t), 'File.xlsx'), bytes, { userName: 'Ada' }) };
+}
+
+/** The cells of the chart's name, labels and numbers, the shape's, the sparkline's and its own, and what prints. */
+function read({ prep: { book } }: Session): string {
+  const textIn = (part: string): string => textOf(book.pkg.read(part));
+  const chart = book.pkg.names().find(name => /charts\/chart\d/.test(name))!;
+  const found = [
+    ...textIn(chart).matchAll(/<c:f>([^<]*)/g),
+    ...textIn(DRAWING).matchAll(/textlink="([^"]+)"/g),
+    ...textIn(SHEET).matchAll(/<xm:\w+>([^<]*)/g),
+    ...textIn('xl/workbook.xml').matchAll(/Print_Area[^>]*>([^<]*)/g),
+  ];
+  return found.map(([, ref]) => ref!.replaceAll('$', '')).join(' ');
+}
+
+const cut = (session: Session, from: string, sheet: number, to: string) => {
+  const copied = session.copy(0, blockNamed(from), { cut: true });
+  return session.paste(keyAt(session, sheet)!, blockNamed(to), { text: copied.ok ? copied.text : '' });
+};
+
+const AS_MADE = 'One!B1 One!A2:A3 One!B2:B3 One!A2 One!B2:B3 C2 One!A1:C4';
+
+test('what draws, shows and prints cells follows these where they are cut and pasted whole', t => {
+  const MADE = /^A chart made here reads these cells, and follows them to another sheet only once/;
+  const cases: readonly (readonly [cut: string, sheet: number, to: string, reads: string | RegExp, made?: RegExp])[] = [
+    ['A1:C4', 0, 'A11', 'One!B11 One!A12:A13 One!B12:B13 One!A12 One!B12:B13 C12 One!A11:C14'],
+    ['A1:B3', 0, 'A4', 'One!B4 One!A5:A6 One!B5:B6 One!A5 One!B5:B6 C2 One!A1:C4'],
+    ['B2:C2', 0, 'H9', 'One!B1 One!A2:A3 One!B2:B3 One!A2 One!B2:B3 I9 One!A1:C4'],
+    // With the chart and the shape among them.
+    ['A1:Z40', 0, 'A51', 'One!B51 One!A52:A53 One!B52:B53 One!A52 One!B52:B53 C52 One!A51:C54'],
+    // A chart goes on drawing a block of which a part goes.
+    ['A2', 0, 'H2', 'One!B1 One!A2:A3 One!B2:B3 One!H2 One!B2:B3 C2 One!A1:C4'],
+    ['A1:B3', 1, 'C1', 'Two!D1 Two!C2:C3 Two!D2:D3 Two!C2 Two!D2:D3 C2 One!A1:C4', MADE],
+    ['A3', 1, 'C1', 'One!B1 One!A2:A2 One!B2:B3 One!A2 One!B2:B3 C2 One!A1:C4', MADE],
+    ['H1:I3', 0, 'A1', /^A (?:chart|shape) reads cells that these would go over/],
+  ];
+  for (const [from, sheet, to, reads, refusal] of cases) {
+    const { made, file } = drawn(t);
+    assert.equal(read(file), AS_MADE);
+    for (const [session, says] of [
+      [made, refusal ?? reads],
+      [file, reads],
+    ] as const) {
+      const where = `${from} to ${to}${session === made ? ', as made' : ''}`;
+      const answer = cut(session, from, sheet, to);
+      if (says instanceof RegExp) {
+        assert.match(why(answer) ?? 'moved', says, where);
+        continue;
+      }
+      assert.equal(why(answer), null, where);
+      // Only the file has the shape's cell and the sparkline.
+      const wanted = session === made ? says.split(' ').toSpliced(3, 3).join(' ') : says;
+      assert.equal(read(session), wanted, where);
+      assert.equal(read(savedAgain(t, session)), wanted, where);
+      assert.equal(why(session.undo(session.changes()[0]!.id)), null, where);
+    }
+    assert.equal(read(file), AS_MADE);
+    assert.equal(file.rail?.parts().size ?? 0, 0, from);
+  }
+  const { file } = drawn(t);
+  assert.match(why(cut(file, 'A1:C4', 1, 'C1')) ?? '', /^C2 has a sparkline\. Moving cells with one to another sheet/);
+  assert.match(why(cut(file, 'H1', 0, 'C2')) ?? '', /^C2 has a sparkline, which these cells would go over/);
+  assert.match(why(cut(drawn(t).made, 'A1:C4', 1, 'C1')) ?? '', /^A1:C4 is what prints, and would not go along/);
+});
+
+test('rows, names of sheets and other changes meet it where the cells are now', t => {
+  const { file } = drawn(t);
+  assert.equal(why(cut(file, 'A1:B3', 1, 'C5')), null);
+  const [moved] = file.changes();
+  // Nothing is drawn any more of where they were.
+  assert.equal(why(file.shiftLines(0, 'row', 3, 1, false)), null);
+  assert.equal(why(file.undo(file.changes()[0]!.id)), null);
+  assert.match(
+    why(file.shiftLines(1, 'row', 5, 3, false)) ?? '',
+    /^A chart in this workbook draws cells that would be/,
+  );
+  assert.equal(why(file.shiftLines(1, 'row', 1, 2, true)), null);
+  assert.equal(why(file.renameSheet(1, 'Sold & sent')), null);
+  assert.equal(why(file.thingWords(0, 2, 'Prices')), null);
+  const now = 'Two!D7 Two!C8:C9 Two!D8:D9 Two!C8 Two!D8:D9 C2 One!A1:C4';
+  assert.equal(read(file), now.replaceAll('Two', "'Sold &amp; sent'"));
+  assert.match(why(file.deleteSheet(1)) ?? '', /^A chart or a shape refers to "Sold & sent"/);
+  assert.equal(read(savedAgain(t, file)), read(file));
+  assert.equal(why(file.undo(moved!.id)), null);
+  assert.equal(read(file), AS_MADE);
+  while (file.changes()[0]) assert.equal(why(file.undo(file.changes()[0]!.id)), null);
+  assert.equal(file.rail?.parts().size, 0);
+});
+
+test('a move goes back only before what followed it was changed again', t => {
+  const { file, made } = drawn(t);
+  for (const session of [file, made]) {
+    assert.equal(why(cut(session, 'A1:B3', 0, 'E1')), null);
+    const [moved] = session.changes();
+    assert.equal(why(session.thingWords(0, 2, 'Prices')), null);
+    const answer = session.undo(moved!.id);
+    // A chart made here keeps its title with its cells.
+    if (session === file) assert.equal(why(answer), null);
+    else assert.match(why(answer) ?? '', /^A1:B3 was moved to E1:F3, and something that draws them was changed since/);
+  }
+});
