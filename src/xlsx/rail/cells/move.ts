@@ -292,9 +292,4 @@ function leave(
   return checks.reached();
 }
 
-export const moveMembers = (rail: RailState) => ({
-  move: (sheet: SheetKey, src: Area, top: number, left: number, options?: MoveOptions) =>
-    move(rail, sheet, src, top, left, options),
-  moveAcross: (from: SheetKey, src: Area, to: SheetKey, top: number, left: number, options?: MoveOptions) =>
-    moveAcross(rail, from, src, to, top, left, options),
-});
+export const moveMembers = { move, moveAcross };

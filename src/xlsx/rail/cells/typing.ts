@@ -572,9 +572,4 @@ function spillInFile(rail: RailState, sheet: SheetKey, part: string, row: number
   return cell?.attrs.has('cm') ? (calcNow(rail).calc.formulaAt(sheet, row, col)?.area ?? null) : null;
 }
 
-export const typingMembers = (rail: RailState) => ({
-  type: (sheet: SheetKey, row: number, col: number, input: string, options?: TypeOptions) =>
-    type(rail, sheet, row, col, input, options),
-  signedFormula: (sheet: SheetKey, row: number, col: number, input: string) =>
-    signedFormula(rail, sheet, row, col, input),
-});
+export const typingMembers = { type, signedFormula };

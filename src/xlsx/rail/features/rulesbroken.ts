@@ -79,6 +79,4 @@ function meets(rail: RailState, calc: Calculator, sheet: SheetKey, { row, col, r
   }
 }
 
-export const rulesBrokenMembers = (rail: RailState) => ({
-  rulesBroken: (sheet: SheetKey, cells: readonly Came[]) => rulesBroken(rail, sheet, cells),
-});
+export const rulesBrokenMembers = { rulesBroken };

@@ -145,6 +145,4 @@ function ruleProblem(rail: RailState, sheet: SheetKey, row: number, col: number)
   return typeof said === 'string' ? said : (said?.why ?? null);
 }
 
-export const ticksMembers = (rail: RailState) => ({
-  ticks: (sheet: SheetKey, block: Area, shown?: readonly Area[]) => ticks(rail, sheet, block, shown),
-});
+export const ticksMembers = { ticks };
