@@ -2,7 +2,8 @@
  * What a cell's entry rule says to what is typed into it: it goes in, it is refused, or the person is asked first, as
  * Excel's alert does. Only typing is held to the rules.
  */
-import type { Calculator, FormulaInput, RulePlace, ValueInput } from '../../calc/types.ts';
+import type { Calculator } from '../../calc/index.ts';
+import type { FormulaInput, RulePlace, ValueInput } from '../../calc/types.ts';
 import { numberText } from '../../formula/coerce.ts';
 import type { PlainValue, SheetArea } from '../../formula/types.ts';
 import { isBlank, isError } from '../../formula/values.ts';
