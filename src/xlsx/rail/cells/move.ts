@@ -52,25 +52,19 @@ const TOGETHER = { merged: false } as const;
 
 const BLANK: CellValue = { kind: 'blank', v: null };
 
-export const move = (
-  rail: RailState,
-  sheet: SheetKey,
-  src: Area,
-  top: number,
-  left: number,
-  options: MoveOptions = {},
-): LedMade | Refusal => withRowsRead(rail, [sheet], () => moveCells(rail, sheet, src, sheet, top, left, options));
+export const move = (rail: RailState, sheet: SheetKey, src: Area, top: number, left: number, options?: MoveOptions) =>
+  moveAcross(rail, sheet, src, sheet, top, left, options);
 
 const moveAcross = (
   rail: RailState,
-  srcSheet: SheetKey,
+  source: SheetKey,
   src: Area,
-  dstSheet: SheetKey,
+  target: SheetKey,
   top: number,
   left: number,
   options: MoveOptions = {},
 ): LedMade | Refusal =>
-  withRowsRead(rail, [srcSheet, dstSheet], () => moveCells(rail, srcSheet, src, dstSheet, top, left, options));
+  withRowsRead(rail, [source, target], () => moveCells(rail, source, src, target, top, left, options));
 
 function moveCells(
   rail: RailState,
@@ -295,9 +289,4 @@ function leave(
   return checks.reached();
 }
 
-export const moveMembers = (rail: RailState) => ({
-  move: (sheet: SheetKey, src: Area, top: number, left: number, options?: MoveOptions) =>
-    move(rail, sheet, src, top, left, options),
-  moveAcross: (from: SheetKey, src: Area, to: SheetKey, top: number, left: number, options?: MoveOptions) =>
-    moveAcross(rail, from, src, to, top, left, options),
-});
+export const moveMembers = { move, moveAcross };
