@@ -418,7 +418,4 @@ function recalculated({ rail, prep }: SessionState): Recalculated {
   return { count: all.length, first };
 }
 
-export const changeMembers = (session: SessionState) => ({
-  changes: () => changes(session),
-  recalculated: () => recalculated(session),
-});
+export const changeMembers = { changes, recalculated };

@@ -394,14 +394,4 @@ function cutsJoined(rail: Rail, key: SheetKey, area: Area, whole: 'rows' | 'cols
     : null;
 }
 
-export const fillMembers = (session: SessionState) => ({
-  fill: (key: SheetKey, area: Area, dir: string) => fill(session, key, area, dir),
-  autofill: (key: SheetKey, from: Area, to: Area, options?: { readonly turned?: boolean }) =>
-    autofill(session, key, from, to, options),
-  drag: (key: SheetKey, from: Area, to: Area, options?: { readonly copy?: boolean }) =>
-    drag(session, key, from, to, options),
-  dragLoses: (key: SheetKey, from: Area, to: Area, options?: { readonly copy?: boolean }) =>
-    dragLoses(session, key, from, to, options),
-  copyLook: (from: SheetKey, source: Area, key: SheetKey, area: Area) => copyLook(session, from, source, key, area),
-  clearLooks: (key: SheetKey, area: Area) => clearLooks(session, key, area),
-});
+export const fillMembers = { fill, autofill, drag, dragLoses, copyLook, clearLooks };
