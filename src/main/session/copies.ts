@@ -42,6 +42,16 @@ type CopiedCells = {
   readonly over: Area;
 };
 
+/** What stands on the cells copied, such as notes and links, and goes along with them. */
+export type GoesAlong = {
+  readonly ok: true;
+  readonly any: boolean;
+  /** Puts it in as members of the change that carries it. */
+  readonly put: (group: number) => void;
+};
+
+export const NOTHING_ALONG: GoesAlong = { ok: true, any: false, put: () => {} };
+
 export const heightOf = ({ top, bottom }: Area): number => bottom - top + 1;
 export const widthOf = ({ left, right }: Area): number => right - left + 1;
 
