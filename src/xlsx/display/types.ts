@@ -4,20 +4,12 @@
  * there a missing key says that nothing was said, which is not the same as "none".
  */
 import type { CalcModel, PlainValue, SheetKey } from '../formula/types.ts';
-import type { Area, CellPlace, FileColour, LookLine, ThemeFacts } from '../read/types.ts';
+import type { Area, CellPlace, FileColour, FontFacts, LookLine, ThemeFacts } from '../read/types.ts';
 
 // ---- Text ---------------------------------------------------------------------------------------------------------
 
 /** What the size of a text depends on, as a look or a stylesheet's font gives it. */
-export type TextFont = {
-  readonly name: string | null;
-  /** In points. */
-  readonly size: number | null;
-  readonly bold: boolean;
-  readonly italic: boolean;
-  /** "superscript" or "subscript"; anything else leaves the text on its line. */
-  readonly vertAlign: string | null;
-};
+export type TextFont = Pick<FontFacts, 'name' | 'size' | 'bold' | 'italic' | 'vertAlign'>;
 
 /** A character to its advance in device pixels. */
 export type GlyphWidths = ReadonlyMap<string, number>;

@@ -18,10 +18,7 @@ import {
   VbaError,
 } from './values.ts';
 
-export type Slot = {
-  value: MacroValue;
-  readonly kind: VariableKind;
-  readonly constant: boolean;
+export type Slot = MacroVariable & {
   /** The caller's variable that a parameter stands for, when it is of another kind. */
   readonly of?: Slot;
 };

@@ -174,10 +174,8 @@ export type RowEntry = {
   readonly own: string | null;
 };
 
-export type CellRecord = {
+export type CellRecord = CellPlace & {
   readonly ref: string;
-  readonly col: number;
-  readonly row: number;
   /** Its `r` reads as a plain reference. */
   readonly explicit: boolean;
   /** What its tag says besides its address, its format and its kind. */
@@ -435,6 +433,7 @@ export type FontFacts = {
   readonly italic: boolean;
   readonly strike: boolean;
   readonly underline: string | null;
+  /** "superscript" or "subscript"; anything else leaves the text on its line. */
   readonly vertAlign: string | null;
   readonly family: number | null;
   readonly scheme: string | null;
@@ -816,10 +815,8 @@ export type GroupMember = Pick<
 
 export type ChartFacts = { readonly rid: string | null };
 
-export type SheetNote = {
+export type SheetNote = CellPlace & {
   readonly ref: string;
-  readonly col: number;
-  readonly row: number;
   readonly author: string | null;
   readonly text: string;
   /** Where it shows all the time; missing for one that shows only when pointed at. */
@@ -828,10 +825,8 @@ export type SheetNote = {
 
 export type NoteBoxPlace = { readonly from: Marker; readonly to: Marker };
 
-export type ThreadHead = {
+export type ThreadHead = CellPlace & {
   readonly ref: string;
-  readonly row: number;
-  readonly col: number;
   readonly author: string | null;
   readonly words: string;
   readonly replies: number;

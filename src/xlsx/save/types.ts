@@ -12,6 +12,7 @@ import type { PartTexts, RailState, SheetInfo } from '../rail/types/state.ts';
 import type {
   Area,
   BookSheet,
+  CellPlace,
   PackageRichState,
   PartsMap,
   ReadableBook,
@@ -283,9 +284,7 @@ export type SheetWants = {
 };
 
 /** One cell as it is read back. */
-export type CellReading = {
-  readonly row: number;
-  readonly col: number;
+export type CellReading = CellPlace & {
   /** "n" when it names none. */
   readonly t: string;
   readonly v: string | null;

@@ -113,7 +113,7 @@ export function cellFinder(text: string, scan: ScannedSheet): (formula: FormulaE
 const rowHolding = (rows: readonly RowEntry[], offset: number): RowEntry | null =>
   rows[firstNot(rows.length, place => rows[place]!.tag <= offset) - 1] ?? null;
 
-type SheetOfFormulas = { readonly text: string; readonly scan: ScannedSheet; readonly formulas: PartFormulas };
+export type SheetOfFormulas = { readonly text: string; readonly scan: ScannedSheet; readonly formulas: PartFormulas };
 
 /** The formulas of a sheet's cells, also where some cell was written without its address. */
 export function placedFormulas({

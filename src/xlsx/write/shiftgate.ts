@@ -14,7 +14,7 @@ import { areaText } from '../read/areas.ts';
 import { partText } from '../read/parts.ts';
 import { parseRange, parseRef, scanSheet } from '../read/sheet.ts';
 import { findTag, findTags } from '../read/tags.ts';
-import type { Area, BookSheet, CellPlace, PackageView, ScannedSheet, SheetKey } from '../read/types.ts';
+import type { Area, BookSheet, CellPlace, OpenedBook, ScannedSheet, SheetKey } from '../read/types.ts';
 import { cellRef, colNumber } from '../read/view.ts';
 import { contentTypesOf, partsBehind } from '../read/workbook.ts';
 import { colsMove } from './columns.ts';
@@ -87,11 +87,7 @@ import { casesIn, casesProblem, whatIfProblem } from './whatiftables.ts';
 export { changeWords, startUpper } from './shiftwords.ts';
 
 /** The workbook as a change finds it; its sheets are those it was opened with. */
-export type ShiftBook = {
-  readonly pkg: PackageView;
-  readonly sheets: readonly BookSheet[];
-  readonly workbookPart: string;
-};
+export type ShiftBook = Pick<OpenedBook, 'pkg' | 'sheets' | 'workbookPart'>;
 
 /** Where a formula of the workbook stands. */
 export type FormulaPlace =

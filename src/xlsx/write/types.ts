@@ -7,6 +7,7 @@ import type { PlainCellValue } from '../numbers/types.ts';
 import type {
   Area,
   BookSheet,
+  CellPlace,
   CellRecord,
   RichError,
   RowEntry,
@@ -94,9 +95,7 @@ export type CellFinding = {
 // ---- A sheet replayed ----
 
 /** One cell's edit; two for one cell are the caller's error. At most one of the marks is set. */
-export type ReplayEdit = {
-  readonly row: number;
-  readonly col: number;
+export type ReplayEdit = CellPlace & {
   /** The cell format the cell ends with; 0 for none. With `formula`, absent or null: as the cell has it. */
   readonly s?: number | null;
   /** For an edit marked `formula`, the formula's new answer. Absent with `styleOnly`, `emptied` and `drop`. */

@@ -2,8 +2,10 @@
  * Notes on cells: one entry a cell, holding the note as it now stands or that it was taken away. A note that was put on
  * here has a box of its own; one of the file's keeps its box, its author and the look of its words.
  */
+
 import { byPlace } from '../../read/areas.ts';
 import { withLineFeeds } from '../../read/tags.ts';
+import type { CellPlace } from '../../read/types.ts';
 import { authorsIn, lookOfNote, notesIn, shapesIn } from '../../tools/notes.ts';
 import { commentsPart, reworded, textsIn, withNotes } from '../../tools/noteswritten.ts';
 import type { MadeNote, NewNote } from '../../tools/types.ts';
@@ -29,10 +31,8 @@ import type { RailFeature, RailState } from '../types/state.ts';
 
 // ---- The notes now --------------------------------------------------------------------------------------------------
 
-type NoteNow = {
+type NoteNow = CellPlace & {
   readonly ref: string;
-  readonly row: number;
-  readonly col: number;
   readonly words: string;
   readonly author: string;
   /** Its box shows all the time. */

@@ -8,7 +8,7 @@ import type { CellKey } from '../../calc/types.ts';
 import type { SheetSpan, WhatIfSettings } from '../../formula/types.ts';
 import type { Refusal } from '../../numbers/refusal.ts';
 import type { Today } from '../../numbers/types.ts';
-import type { Area, CellPlace, DetailKey, PaneSetting, Person, SheetKey, TabColour } from '../../read/types.ts';
+import type { Area, CellPlace, DetailKey, PaneSetting, Person, SheetKey, TabColour, Thread } from '../../read/types.ts';
 import type { FileThingChange, SummaryList, SummaryRequest, SummaryTable, ThingSpec } from '../../things/types.ts';
 import type { ColumnChange } from '../../tools/tables.ts';
 import type {
@@ -57,6 +57,7 @@ type Common = {
 
 /** An entry standing on one sheet. */
 type OnSheet<K extends string> = Common & { readonly kind: K; readonly sheet: SheetKey; readonly part: string };
+type OnCell<K extends string> = OnSheet<K> & CellPlace;
 /** An entry of the workbook as a whole. */
 type OnBook<K extends string> = Common & { readonly kind: K; readonly sheet: null; readonly part: string | null };
 
@@ -81,9 +82,7 @@ export type FormulaText = {
 export type EntryValue = CellValue | FormulaText;
 
 /** A cell's net change from the file. */
-export type ValueEntry = OnSheet<'value'> & {
-  readonly row: number;
-  readonly col: number;
+export type ValueEntry = OnCell<'value'> & {
   readonly value: EntryValue;
   /** What typing gives the cell's look. */
   readonly need: {
@@ -448,9 +447,7 @@ type LinkEntry = OnSheet<'link'> & {
   readonly now: LinkTarget | null;
 };
 
-export type NoteEntry = OnSheet<'note'> & {
-  readonly row: number;
-  readonly col: number;
+export type NoteEntry = OnCell<'note'> & {
   readonly now: {
     readonly words: string;
     readonly author: string;
@@ -464,13 +461,9 @@ export type NoteEntry = OnSheet<'note'> & {
   readonly block: number | null;
 };
 
-export type Said = { readonly id: string; readonly dT: string; readonly personId: string; readonly words: string };
-
-export type ThreadEntry = OnSheet<'thread'> & {
-  readonly row: number;
-  readonly col: number;
+export type ThreadEntry = OnCell<'thread'> & {
   readonly now:
-    | (Said & { readonly done: boolean; readonly replies: readonly Said[]; readonly box?: NoteBox | null })
+    | (Pick<Thread, 'id' | 'dT' | 'personId' | 'words' | 'done' | 'replies'> & { readonly box?: NoteBox | null })
     | null;
   readonly serial: number | null;
   readonly block: number | null;
