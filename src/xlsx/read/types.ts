@@ -444,11 +444,10 @@ export type FillFacts = { readonly type: string; readonly fg: FileColour | null;
 
 export type BorderSide = { readonly style: string; readonly color: FileColour | null };
 
-export type BorderFacts = {
-  readonly left: BorderSide | null;
-  readonly right: BorderSide | null;
-  readonly top: BorderSide | null;
-  readonly bottom: BorderSide | null;
+/** A line for each side. */
+export type Sides<Line> = { readonly [side in 'left' | 'right' | 'top' | 'bottom']: Line };
+
+export type BorderFacts = Sides<BorderSide | null> & {
   /** Left out where no line runs from corner to corner. */
   readonly diagonal?: BorderSide & { readonly up: boolean; readonly down: boolean };
 };
@@ -514,30 +513,15 @@ export type LookLine = {
 
 /** One cell format as the page draws it: colours "#RRGGBB", sizes in points. */
 export type Look = {
-  readonly font: {
-    readonly name: string | null;
+  readonly font: Pick<FontFacts, 'name' | 'bold' | 'italic' | 'underline' | 'strike' | 'vertAlign'> & {
     readonly size: number;
-    readonly bold: boolean;
-    readonly italic: boolean;
-    readonly underline: string | null;
-    readonly strike: boolean;
     readonly color: string;
-    readonly vertAlign: string | null;
   };
   readonly fill: string | null;
-  readonly border: {
-    readonly left: LookLine | null;
-    readonly right: LookLine | null;
-    readonly top: LookLine | null;
-    readonly bottom: LookLine | null;
-  };
-  readonly align: {
+  readonly border: Sides<LookLine | null>;
+  readonly align: Pick<AlignmentFacts, 'wrap' | 'indent' | 'rotation' | 'shrink'> & {
     readonly horizontal: string;
     readonly vertical: string;
-    readonly wrap: boolean;
-    readonly indent: number;
-    readonly rotation: number;
-    readonly shrink: boolean;
   };
   readonly tick: boolean;
   /** A line from corner to corner: rising to the right, falling, or both. */
@@ -594,16 +578,11 @@ export type BookDetails = { readonly [key in DetailKey]: string } & {
 // ---- The view and its panes ---------------------------------------------------------------------------------------
 
 /** A `sheetView` read back in a form in which equal views are equal records. */
-export type SavedView = {
-  readonly zoom: number;
-  readonly zoomNormal: number | null;
+export type SavedView = Pick<ViewFacts, 'zoom' | 'zoomNormal' | 'topLeft' | 'pane' | 'selections'> & {
   readonly gridlines: boolean;
   readonly formulas: boolean;
   readonly headings: boolean;
-  readonly topLeft: string | null;
   readonly view: string;
-  readonly pane: Pane | null;
-  readonly selections: readonly Selection[];
 };
 
 /** Sizes of rows and columns in device pixels at 100%. */

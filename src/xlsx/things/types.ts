@@ -174,6 +174,7 @@ export type PlacedSummary = {
 export type SummaryList = {
   readonly sheet: SheetKey;
   readonly name: string;
+  /** With its headings: "A1:D20". */
   readonly ref: string;
   /** The table that it is all of, by its name: rows and columns that this takes in are in the list too. */
   readonly table: string | null;

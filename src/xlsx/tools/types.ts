@@ -294,15 +294,8 @@ export type SheetLock = {
   readonly present?: boolean;
 };
 
-export type BookLock = {
-  /** The workbook's tabs are locked. */
-  readonly on: boolean;
-  readonly hash: LockHash | null;
-  readonly legacy: boolean;
-  readonly windows: boolean;
-  readonly other: boolean;
-  readonly present?: boolean;
-};
+/** The lock on the workbook's tabs. */
+export type BookLock = Pick<SheetLock, 'on' | 'hash' | 'legacy' | 'other' | 'present'> & { readonly windows: boolean };
 
 // ---- Paper --------------------------------------------------------------------------------------------------------
 

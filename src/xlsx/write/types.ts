@@ -12,6 +12,7 @@ import type {
   RichError,
   RowEntry,
   ScannedSheet,
+  Sides,
   Splice,
   TagRecord,
 } from '../read/types.ts';
@@ -216,12 +217,7 @@ export type AlignChange = {
 export type BorderLine = { readonly style: string; readonly color: string | null };
 
 /** The sides that change; null is no line. */
-export type BorderChange = {
-  readonly left?: BorderLine | null;
-  readonly right?: BorderLine | null;
-  readonly top?: BorderLine | null;
-  readonly bottom?: BorderLine | null;
-};
+export type BorderChange = Partial<Sides<BorderLine | null>>;
 
 /** How one cell, whole column or whole row is to look: the cell format it starts from and what it changes. */
 export type StyleNeed = {

@@ -92,13 +92,7 @@ export function listNow(rail: RailState, { table, ref }: Pick<SummaryList, 'tabl
 
 // ---- Making one -------------------------------------------------------------------------------------------------------------
 
-type SummaryAsked = {
-  readonly sheet: SheetKey;
-  readonly area: Area;
-  /** The list with its headings: "A1:D20". */
-  readonly ref: string;
-  readonly fields: readonly SummaryField[];
-};
+type SummaryAsked = Pick<SummaryList, 'sheet' | 'ref' | 'fields'> & { readonly area: Area };
 
 /** Who makes it and when, and the ids it is to have. */
 type SummaryMaking = Pick<SummaryEntry, 'user' | 'date'> & {

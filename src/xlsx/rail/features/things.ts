@@ -11,7 +11,7 @@ import { NAME as CHART_NAME, CHART_REL } from '../../things/chartmake.ts';
 import { anchorIn, highestId, ridsIn, thingsIn } from '../../things/drawing.ts';
 import { BOX_NAME, DRAWING_REL, PICTURE_NAME, SHAPES } from '../../things/drawingwritten.ts';
 import { IMAGE_TYPES, type ImageTurn } from '../../things/images.ts';
-import type { FileThingChange, Thing, ThingAnchor, ThingKind, ThingSpec } from '../../things/types.ts';
+import type { FileThingChange, Thing, ThingAnchor, ThingSpec } from '../../things/types.ts';
 import { endOf } from '../../write/elements.ts';
 import { shapeLinks } from '../../write/shapelinks.ts';
 import { strictProblem, writablePart } from '../checks.ts';
@@ -79,13 +79,9 @@ export function fileChartOf(rail: RailState, key: SheetKey, oid: number): FileCh
 
 // ---- The things now ---------------------------------------------------------------------------------------------------
 
-export type ThingNow = {
+export type ThingNow = Pick<Thing, 'name' | 'kind' | 'local' | 'editAs'> & {
   readonly id: number;
-  readonly name: string;
-  readonly kind: ThingKind;
   readonly made: boolean;
-  readonly local: Thing['local'];
-  readonly editAs: string | null;
   /** It belongs to a control or an embedded object, which would not go with it. */
   readonly tied: boolean;
   readonly anchor: ThingAnchor | null;

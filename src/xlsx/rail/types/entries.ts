@@ -278,6 +278,7 @@ export type SiftEntry = OnSheet<'sift'> & {
   /** The buttons are taken away. */
   readonly off: boolean;
   readonly columns: readonly SiftColumn[];
+  /** The file's start tag and sort note, kept while the sift stays on over the same block. */
   readonly head: string | null;
   readonly sortState: string | null;
   readonly rowsHidden: ReadonlyMap<number, boolean>;

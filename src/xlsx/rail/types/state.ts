@@ -13,6 +13,7 @@ import type { Locale, MoneyCodes, Today, TypingLocale } from '../../numbers/type
 import type { DecodedPart } from '../../read/parts.ts';
 import type {
   Area,
+  BookSheet,
   ChangedPart,
   OpenedBook,
   PackageView,
@@ -72,18 +73,13 @@ export type RailOptions = {
 // ---- Sheets and the frame -------------------------------------------------------------------------------------------
 
 /** A sheet as it now stands. */
-export type SheetInfo = {
+export type SheetInfo = Pick<BookSheet, 'name' | 'part' | 'type' | 'state' | 'sheetId'> & {
   readonly key: SheetKey;
   /** Its place among the sheets as opened; null for one added here. */
   readonly orig: number | null;
   readonly added: boolean;
-  readonly name: string;
   /** For a sheet added here, the name it was given then; null for an opened one. */
   readonly born: string | null;
-  readonly part: string | null;
-  readonly type: string;
-  readonly state: 'visible' | 'hidden' | 'veryHidden';
-  readonly sheetId: number | null;
 };
 
 /** A part as it was opened, or as a sheet added here began. Made once; a large sheet may rest (`restingsheets`). */
