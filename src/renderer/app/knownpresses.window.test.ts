@@ -181,6 +181,19 @@ test('keys for finished cells say so while something is typed, and it stays', as
   await undoAll();
 });
 
+test('Shift+F4 finds the next one again, also once the bar of Find is closed', async () => {
+  await comeTo(0);
+  await pressCell(1, 1);
+  await key('F4', { shift: true });
+  await until(`document.activeElement?.id === 'find-input'`);
+  await write('2');
+  for (const ref of ['F1', 'B2', 'F1']) {
+    await key('F4', { shift: true });
+    await until(`__calvora.grid.selected().ref === '${ref}'`);
+    await keys('Escape');
+  }
+});
+
 test('text split over filled cells asks once whether to write over them', async () => {
   await pressCell(10, 1);
   await write('x y');

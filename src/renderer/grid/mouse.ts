@@ -390,7 +390,14 @@ export function listenToMouse(state: GridState, tools: MouseTools): void {
       if (options.onLink?.()) followed = event.timeStamp;
     }
     if (dragging === 'thing' || dragging === 'move' || dragging === 'fill') schedule();
-    if (dragging === 'thing' && thingDrag !== null) placeThing(thingDrag);
+    if (dragging === 'thing' && thingDrag !== null) {
+      const link = thingDrag.handle === null && !event.ctrlKey ? state.things[thingDrag.n]?.link : undefined;
+      if (link === undefined || thingDrag.moved) placeThing(thingDrag);
+      else {
+        followed = event.timeStamp;
+        options.onThing?.({ how: 'follow', id: thingDrag.id, link });
+      }
+    }
     if (dragging === 'move' && moveFrom !== null && moveTo !== null && !sameArea(moveFrom.block, moveTo)) {
       const how = event.shiftKey ? 'between' : event.ctrlKey ? 'copy' : 'move';
       options.onMove?.({ from: moveFrom.block, to: moveTo, how });

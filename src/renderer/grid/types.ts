@@ -113,7 +113,9 @@ export type ThingRequest =
   | { readonly how: 'typed'; readonly id: number; readonly text: string }
   /** Its own menu is wanted, at a place in window pixels. */
   | { readonly how: 'menu'; readonly id: number; readonly x: number; readonly y: number }
-  | { readonly how: 'remove' | 'open' | 'nudge'; readonly id: number };
+  | { readonly how: 'remove' | 'open' | 'nudge'; readonly id: number }
+  /** One that leads to a place in the workbook was pressed. */
+  | { readonly how: 'follow'; readonly id: number; readonly link: string };
 
 /** Where a split bar was let go: the whole lines before it, and device pixels where it ended part way into a line. */
 export type SplitMove = {

@@ -4,12 +4,14 @@
  */
 import { type ActionName, wordsOf } from '../../bridge/actions.ts';
 import type { ChangeAnswer, ChartKind, Refusal, ShapeKind, ThingInfo } from '../../bridge/types.ts';
-import { qor } from '../app/bridge.ts';
+import { qor, waitedFor } from '../app/bridge.ts';
 import { thingChosen } from '../app/cells/chosencell.ts';
 import { menuItem, openMenuAt } from '../app/cells/contextmenu.ts';
+import { goToPlace } from '../app/cells/links.ts';
 import { change, changeable, chosenForChange, type OnSheet, putOnSheet, read } from '../app/command.ts';
 import { shownNow } from '../app/current.ts';
 import { $, el } from '../app/elements.ts';
+import { readyForCommand } from '../app/followers.ts';
 import { linesBox } from '../app/inputs.ts';
 import { note, refuse } from '../app/note.ts';
 import { swatch } from '../app/ribbon/colours.ts';
@@ -89,10 +91,19 @@ function fill(colour: string | null): void {
   if (id !== null) void change(({ book, sheet }) => qor.thingFill(book, sheet, id, colour));
 }
 
+/** As in Excel a press follows a thing's link; with Ctrl it chooses the thing alone. */
+async function follow(link: string): Promise<void> {
+  const { book } = state;
+  if (book !== null && (await readyForCommand()) && state.book === book) await goToPlace(book, link);
+}
+
 function asked(request: ThingRequest): void {
   switch (request.how) {
     case 'chosen':
       void showThing(request.id);
+      break;
+    case 'follow':
+      void waitedFor(follow(request.link));
       break;
     case 'place':
       void place(request.id, request.box);

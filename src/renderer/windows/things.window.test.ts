@@ -326,3 +326,25 @@ test('who presses a slicer is told where it can be chosen in', async () => {
   await hands.press('.g-group');
   await until(`document.getElementById('edit-note-text').textContent.startsWith('Region shows what is chosen in it.')`);
 });
+
+test('a shape that is linked to a place leads there, and is chosen with Ctrl', async () => {
+  const RELS = 'http://schemas.openxmlformats.org/officeDocument/2006/relationships';
+  const DRAWING = 'http://schemas.openxmlformats.org/drawingml/2006';
+  const corner = (at: number) => `<xdr:col>${at}</xdr:col><xdr:row>${at}</xdr:row>`;
+  const named = '<xdr:cNvPr id="3" name="Next"><a:hlinkClick r:id="k"/></xdr:cNvPr>';
+  const form = '<a:prstGeom prst="rect"/><a:solidFill><a:srgbClr val="FF0000"/></a:solidFill><a:ln><a:noFill/></a:ln>';
+  const leads = relsXml([['k', 'hyperlink', "#'Page%20two'!C4"]]);
+  const parts = {
+    'xl/worksheets/_rels/sheet1.xml.rels': relsXml([['d', 'drawing', '../drawings/drawing1.xml']]),
+    'xl/drawings/_rels/drawing1.xml.rels': leads,
+    'xl/drawings/drawing1.xml': `<xdr:wsDr xmlns:xdr="${DRAWING}/spreadsheetDrawing" xmlns:a="${DRAWING}/main" xmlns:r="${RELS}"><xdr:twoCellAnchor><xdr:from>${corner(1)}</xdr:from><xdr:to>${corner(4)}</xdr:to><xdr:sp><xdr:nvSpPr>${named}</xdr:nvSpPr><xdr:spPr>${form}</xdr:spPr></xdr:sp></xdr:twoCellAnchor></xdr:wsDr>`,
+  };
+  const sheets = { One: sheetXml({ A1: 1 }, `<drawing xmlns:r="${RELS}" r:id="d"/>`), 'Page two': sheetXml({ A1: 2 }) };
+  await open('Led.xlsx', bookBytes({ sheets, parts }));
+  await until(`document.querySelector('.g-thing')`);
+  await hands.press('.g-thing', { ctrl: true });
+  await until('__calvora.grid.chosenThing()');
+  assert.equal(await run('__calvora.sheet'), 0);
+  await hands.press('.g-thing');
+  await until(`__calvora.sheet === 1 && __calvora.range?.name === 'C4'`);
+});

@@ -45,6 +45,17 @@ function* fileFormulas(rail: RailState, calc: Calculator): Generator<readonly [C
   }
 }
 
+/** Finds something in formulas, once for all that say the same on a sheet: a table's column often does in each of its rows. */
+function onceByText<T>(find: (formula: CalcFormula) => T): (formula: CalcFormula) => T {
+  const found = new Map<object, T>();
+  return formula => {
+    const { said } = (formula.master ?? formula).memo;
+    const known = found.get(said) ?? find(formula);
+    found.set(said, known);
+    return known;
+  };
+}
+
 type Callers = ReadonlyMap<string, readonly SheetCell[]>;
 
 /** By calculator: the file's formulas never change while it lives. */
@@ -55,10 +66,11 @@ function callersOf(rail: RailState): Callers {
   const known = callersKnown.get(calc);
   if (known) return known;
   const callers = new Map<string, SheetCell[]>();
+  const namesReached = onceByText(formula => calc.namesReached(formula));
   for (const [formula, cell] of fileFormulas(rail, calc)) {
     // A what-if table says no formula of its own; the one it works out is a cell's.
     if (formula.t === 'dataTable') continue;
-    for (const name of calc.namesReached(formula)) file(callers, name, cell);
+    for (const name of namesReached(formula)) file(callers, name, cell);
   }
   callersKnown.set(calc, callers);
   return callers;
@@ -98,8 +110,9 @@ function readersOfTables(rail: RailState): Callers {
   const known = tableReadersKnown.get(calc);
   if (known) return known;
   const readers = new Map<string, SheetCell[]>();
+  const tablesRead = onceByText(formula => new Set(tablesIn((formula.master ?? formula).text)));
   for (const [formula, cell] of fileFormulas(rail, calc)) {
-    for (const table of new Set(tablesIn((formula.master ?? formula).text))) file(readers, table, cell);
+    for (const table of tablesRead(formula)) file(readers, table, cell);
   }
   // Those as opened: who reads a name that changed is worked out again anyway.
   for (const { name, text } of namesIn(original(rail, rail.book.workbookPart).text)) {

@@ -50,8 +50,9 @@ async function findStep(dir: 1 | -1): Promise<void> {
   const query = box().value;
   const count = $('find-count');
   if (book === null) return;
-  // Also asked for by a key, once the bar is closed.
-  if (query === '' || !isShown('find-bar')) openFind();
+  // Asked for by a key once the bar is closed, it goes on from the chosen cell.
+  const isAgain = !isShown('find-bar');
+  if (query === '' || isAgain) openFind();
   if (query === '') {
     count.textContent = '';
     return;
@@ -77,7 +78,7 @@ async function findStep(dir: 1 | -1): Promise<void> {
     // Another text was typed meanwhile, or the bar closed, or the person works on in the cells.
     if (!still() || !isShown('find-bar') || box().value !== query || (inCells() && !wasInCells)) return;
     const hits = answer?.hits ?? [];
-    const at = query === find.query ? besideChosen(hits, dir) : -1;
+    const at = isAgain || query === find.query ? besideChosen(hits, dir) : -1;
     state.find = { query, hits, at, more: answer?.more === true, over: changes };
   }
   const { hits, at: from, more } = state.find;

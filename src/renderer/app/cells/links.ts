@@ -24,7 +24,7 @@ function sheetIn(place: string): string | null {
   return quoted?.replaceAll("''", "'") ?? plain ?? null;
 }
 
-async function goToPlace(book: ShownBook, linked: string): Promise<void> {
+export async function goToPlace(book: ShownBook, linked: string): Promise<void> {
   const still = shownNow('book');
   const place = await qor.placeNamed(book.bookId, state.sheet ?? 0, linked);
   if (!still()) return;

@@ -14,6 +14,7 @@ import { putFollowing } from '../features/followers.ts';
 import { formulaHidden, formulaHiddenAt } from '../features/locks.ts';
 import { movePrinted, printedStays } from '../features/paper.ts';
 import { moveRules, rulesStay } from '../features/rulemoves.ts';
+import { moveSift, siftStays } from '../features/sifts.ts';
 import { moveSparklines } from '../features/sparklines.ts';
 import { withRowsRead } from '../frame.ts';
 import { sheetInfo } from '../identity.ts';
@@ -105,6 +106,7 @@ function moveCells(
     blockProblem(rail, block) ??
     rulesStay(rail, block) ??
     printedStays(rail, block) ??
+    siftStays(rail, block) ??
     (joined.length > 0 ? rail.ask.lockStops(rail, source, 'join', null) : null) ??
     joinsProblem(rail, target, joined.map(moved));
   if (problem) return refused(problem);
@@ -148,6 +150,7 @@ function moveCells(
       if (!across) moveSparklines(rail, block, group);
       carryBlock(rail, block, group);
       movePrinted(rail, block, group);
+      if (!across) moveSift(rail, block, group);
       moveRules(rail, block, { ...rewrites, ...rewrites.following }, group);
     },
     { heights: false, left: 'So the cells are left where they are.' },
