@@ -162,7 +162,7 @@ export type TypedRule = {
   /** Why it is not taken, as a phrase after its place. */
   readonly problem: string | null;
   /** Why Excel keeps it as an array formula; null when it is written plain. */
-  readonly asArray: { readonly why: string } | null;
+  readonly asArray: string | null;
 };
 
 /** What a formula's text says wherever it stands on its sheet: a table's column often has one text in every row. */

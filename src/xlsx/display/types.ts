@@ -38,12 +38,8 @@ export type RowMetrics = {
 export type RowFit = {
   /** In points, unrounded. */
   readonly ht: number;
-  /** The descent, and the descent as Excel spells it. */
-  readonly dy: number;
+  /** The descent as Excel spells it. */
   readonly dyText: string;
-  /** The row is written with `thickTop`, with `thickBot`. */
-  readonly top: boolean;
-  readonly bottom: boolean;
 };
 
 // ---- Differential formats -----------------------------------------------------------------------------------------

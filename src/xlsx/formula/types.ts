@@ -655,9 +655,6 @@ export type ReadsIndex = {
     readonly readers: readonly Reader[];
     readonly whole: WholeRead | null;
   };
-  /** By the name in lower case. */
-  readonly names: ReadonlyMap<string, readonly DefinedName[]>;
   /** The formulas by which every cell of the workbook counts as read, and those by which every cell of a sheet does. */
   wholeReads(sheet: number): { readonly book: readonly WholeRead[]; readonly sheet: readonly WholeRead[] };
-  refText(top: number, left: number, bottom: number, right: number): string;
 };

@@ -14,7 +14,16 @@ import { sheetInfo } from '../identity.ts';
 import { keyOfEntry, placeKey } from '../kinds.ts';
 import { runAt } from '../runs.ts';
 import { copy, drop, inOrder, nextId, put, putAway, putBack, refused, standing } from '../state.ts';
-import type { BackEntry, Block, FormatAttribute, FormatEntry, LedEntry, Refusal, SheetKey } from '../types/entries.ts';
+import type {
+  BackEntry,
+  Block,
+  FormatAttribute,
+  FormatEntry,
+  LedEntry,
+  RailResult,
+  Refusal,
+  SheetKey,
+} from '../types/entries.ts';
 import type { Styled } from '../types/questions.ts';
 import type { RailState } from '../types/state.ts';
 import { counted } from '../words.ts';
@@ -321,19 +330,13 @@ function wholeDiffers(
 
 // ---- Several properties ---------------------------------------------------------------------------------------------------------
 
-type FormattedMany = {
-  readonly ok: true;
-  readonly entry: LedEntry | null;
-  readonly area: Area;
-};
-
 /** Several properties as one change; one refused refuses them all. */
 function formatMany(
   rail: RailState,
   sheet: SheetKey,
   block: Area,
   changes: readonly (readonly [attribute: string, to: FormatValue])[],
-): FormattedMany | Refusal {
+): RailResult {
   const area = blockOf(block);
   if (!area) return refused(NOT_A_BLOCK);
   const part = sheetInfo(rail, sheet)?.part ?? null;
@@ -362,9 +365,9 @@ function formatMany(
     }
     if (answer.entry) made++;
   }
-  if (made > 0) return { ok: true, entry: leader, area };
+  if (made > 0) return { ok: true, entry: leader };
   drop(rail, keyOfEntry(leader));
-  return { ok: true, entry: null, area };
+  return { ok: true, entry: null };
 }
 
 export const formatMembers = { format: formatWith, formatMany };

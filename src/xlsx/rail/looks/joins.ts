@@ -17,6 +17,7 @@ import type {
   EntryKey,
   LedEntry,
   MergeEntry,
+  RailResult,
   Refusal,
   SheetKey,
   UnmergeEntry,
@@ -145,11 +146,7 @@ export function filledCells(rail: RailState, sheet: SheetKey, area: Area): reado
   return filled;
 }
 
-export type Joined = Accepted & {
-  readonly area: Area;
-  /** How many cells were emptied. */
-  readonly emptied: number;
-};
+export type Joined = Accepted & { /** How many cells were emptied. */ readonly emptied: number };
 
 export function join(
   rail: RailState,
@@ -205,7 +202,7 @@ export function join(
     putBack(rail, before);
     return refused(why as string);
   }
-  return { ok: true, entry: leader, area, emptied: emptied.values.size, recalculated: worked.count };
+  return { ok: true, entry: leader, emptied: emptied.values.size, recalculated: worked.count };
 }
 
 export const NOT_A_BLOCK = 'That is not a block of cells on this sheet.';
@@ -248,18 +245,14 @@ function emptiedBy(rail: RailState, sheet: SheetKey, areas: readonly Area[]): Em
 
 // ---- Separating -----------------------------------------------------------------------------------------------------------------
 
-export function separate(
-  rail: RailState,
-  sheet: SheetKey,
-  block: Area,
-): (Accepted & { readonly area: Area }) | Refusal {
+export function separate(rail: RailState, sheet: SheetKey, block: Area): RailResult {
   const problem = sheetFormatProblem(rail, sheet, 'join');
   if (problem) return refused(problem);
   const area = blockOf(block);
   if (!area) return refused(NOT_A_BLOCK);
   const part = sheetInfo(rail, sheet)?.part as string;
   const areas = rail.ask.mergesNow(rail, part).filter(one => meets(one, area));
-  if (areas.length === 0) return { ok: true, entry: null, area };
+  if (areas.length === 0) return { ok: true, entry: null };
   const before = copy(rail);
   const entry: UnmergeEntry = { id: nextId(rail), kind: 'unmerge', sheet, part, area, areas, ref: areaRef(area) };
   put(rail, entry);
@@ -269,7 +262,7 @@ export function separate(
     putBack(rail, before);
     return refused(`${worked.why}. So nothing is separated.`);
   }
-  return { ok: true, entry, area };
+  return { ok: true, entry };
 }
 
 export const joinsMembers = {
