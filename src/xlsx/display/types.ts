@@ -128,7 +128,6 @@ export type ColourRule = {
   /** The place of its look among the differential formats. */
   readonly dxfId: number | null;
   readonly operator: string | null;
-  readonly text: string | null;
   readonly rank: number | null;
   readonly percent: boolean;
   readonly bottom: boolean;

@@ -27,7 +27,6 @@ const STREAM = 2;
 /** The records of the list of modules that are read or written here. */
 export const RECORD = {
   codePage: 0x0003,
-  projectName: 0x0004,
   version: 0x0009,
   modules: 0x000f,
   end: 0x0010,
@@ -101,7 +100,6 @@ export function readProject(bytes: Uint8Array | null | undefined): MacroProject 
   const macros = macrosOf(modules);
   return {
     ok: true,
-    name: textIn(dataOf(RECORD.projectName) ?? new Uint8Array(0), codePage) ?? '',
     codePage,
     locked,
     modules: modules.map(module => (locked ? withheld(module) : shown(module))),

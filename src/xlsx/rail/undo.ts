@@ -360,7 +360,6 @@ export function together(
   operation: () => { readonly ok: boolean; readonly why?: string },
 ): RailResult {
   const before = copy(rail);
-  const seq = rail.seq;
   const shifts = inOrder(rail, 'shift').length;
   const codes = new Set(rail.codesMade.keys());
   const takenBack = (): void => {
@@ -402,7 +401,6 @@ export function together(
     ref: '',
     words,
     gone,
-    made: rail.seq - seq,
   };
   put(rail, leader);
   return { ok: true, entry: leader };

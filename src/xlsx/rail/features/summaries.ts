@@ -100,14 +100,12 @@ type SummaryMaking = Pick<SummaryEntry, 'user' | 'date'> & {
   readonly tableUid: string;
 };
 
-type SummaryMade = { readonly ok: true; readonly key: SheetKey; readonly name: string };
-
 function putSummary(
   rail: RailState,
   { sheet, area, ref, fields }: SummaryAsked,
   layout: SummaryRequest,
   { user, date, cacheUid, tableUid }: SummaryMaking,
-): SummaryMade | Refusal {
+): { readonly ok: true; readonly key: SheetKey } | Refusal {
   const order = orderNow(rail);
   const info = sheetInfo(rail, sheet);
   if (!info?.part) return refused(NO_SUCH_SHEET);
@@ -145,7 +143,7 @@ function putSummary(
     user,
     date,
   });
-  return { ok: true, key: added.key, name };
+  return { ok: true, key: added.key };
 }
 
 /** Why a sheet has no room for the table, or a cell for one of its numbers. */

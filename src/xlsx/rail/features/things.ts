@@ -59,7 +59,7 @@ export const thingsOfFile: (rail: RailState, part: string) => FileThings = keptF
   return { rid: tag && (rid ?? ''), drawing, text: drawn, things, tied };
 });
 
-export type FileChart = { readonly part: string; readonly text: string; readonly rels: ReturnType<typeof readRels> };
+export type FileChart = { readonly part: string; readonly text: string };
 
 /** The part of a chart that the file came with. */
 export function chartPartOf(rail: RailState, { drawing }: FileThings, rid: string | null): string | null {
@@ -74,7 +74,7 @@ export function fileChartOf(rail: RailState, key: SheetKey, oid: number): FileCh
   const file = thingsOfFile(rail, info.part);
   const thing = file.things.find(({ id, kind }) => id === oid && kind === 'chart');
   const part = thing ? chartPartOf(rail, file, thing.rid) : null;
-  return part === null ? null : { part, text: original(rail, part).text, rels: readRels(openedView(rail).pkg, part) };
+  return part === null ? null : { part, text: original(rail, part).text };
 }
 
 // ---- The things now ---------------------------------------------------------------------------------------------------

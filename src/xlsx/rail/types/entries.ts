@@ -171,7 +171,6 @@ export type WidthEntry = OnSheet<'width'> & {
   readonly chars: number | null;
   /** As stored, in maximum digit widths. */
   readonly width: number;
-  readonly was: number | null;
   /** Fitted to what the column holds. */
   readonly fit?: boolean;
   /** Inserted columns beside it that took its width, or the one named: it may have been given another since. */
@@ -394,8 +393,6 @@ export type TogetherEntry = OnBook<'together'> & {
   /** Null for the pieces of a block: they say what was done, and where. */
   readonly words: string | null;
   readonly gone: ReadonlyMap<EntryKey, RailEntry>;
-  /** How many ids were given out while it ran, its own included. */
-  readonly made: number;
 };
 
 export type VbaEntry = OnBook<'vba'> & {
@@ -403,11 +400,7 @@ export type VbaEntry = OnBook<'vba'> & {
   readonly words: string;
 };
 
-type DetailsEntry = OnBook<'details'> & {
-  readonly field: DetailKey;
-  readonly value: string;
-  readonly was: string;
-};
+type DetailsEntry = OnBook<'details'> & { readonly field: DetailKey; readonly value: string };
 
 type NameEntry = OnBook<'name'> & {
   readonly key: EntryKey;
