@@ -12,7 +12,7 @@ import { heightsProblem } from '../looks/rowfit.ts';
 import { formatsNow, needAt } from '../looks/styled.ts';
 import { isPlainValue, PlainValues } from '../plainvalues.ts';
 import { recalculation } from '../recalc.ts';
-import { copy, nextId, put, putBack, putValues, refused, standingIn } from '../state.ts';
+import { madeWhole, nextId, put, putValues, refused, standingIn } from '../state.ts';
 import type { LedEntry, LedHow, Refusal, SheetKey, StyleNeed, ValueEntry } from '../types/entries.ts';
 import type { Styled, StyledCell } from '../types/questions.ts';
 import type { RailState } from '../types/state.ts';
@@ -186,18 +186,12 @@ export function allOrNothing(
   members: () => void,
   { heights, left }: { readonly heights: boolean; readonly left: string },
 ): LedMade | Refusal {
-  const before = copy(rail);
-  let stands = false;
-  try {
+  return madeWhole(rail, () => {
     put(rail, leader);
     members();
     const worked = recalculation(rail);
     if (!worked.ok) return refused(`${worked.why}. ${left}`);
     const why = heights ? heightsProblem(rail) : null;
-    if (why) return refused(why);
-    stands = true;
-    return { ok: true, entry: leader, area: leader.area, recalculated: worked.count };
-  } finally {
-    if (!stands) putBack(rail, before);
-  }
+    return why ? refused(why) : { ok: true, entry: leader, area: leader.area, recalculated: worked.count };
+  });
 }

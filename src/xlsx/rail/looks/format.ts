@@ -13,7 +13,7 @@ import { NO_SUCH_SHEET } from '../checks.ts';
 import { sheetInfo } from '../identity.ts';
 import { keyOfEntry, placeKey } from '../kinds.ts';
 import { runAt } from '../runs.ts';
-import { copy, drop, inOrder, nextId, put, putAway, putBack, refused, standing } from '../state.ts';
+import { drop, inOrder, madeWithCodes, nextId, put, putAway, refused, standing } from '../state.ts';
 import type {
   BackEntry,
   Block,
@@ -341,33 +341,20 @@ function formatMany(
   if (!area) return refused(NOT_A_BLOCK);
   const part = sheetInfo(rail, sheet)?.part ?? null;
   if (part === null) return refused(NO_SUCH_SHEET);
-  const before = copy(rail);
-  const codes = new Set(rail.codesMade.keys());
-  const takenBack = (): void => {
-    putBack(rail, before);
-    for (const code of rail.codesMade.keys()) if (!codes.has(code)) rail.codesMade.delete(code);
-  };
-  const id = nextId(rail);
-  const leader: LedEntry = { id, kind: 'led', sheet, part, area, ref: areaRef(area), how: 'looks' };
-  put(rail, leader);
-  let made = 0;
-  for (const [attribute, to] of changes) {
-    let answer: Formatted | Refusal;
-    try {
-      answer = formatWith(rail, sheet, area, attribute, to, { group: id });
-    } catch (fault) {
-      takenBack();
-      throw fault;
+  return madeWithCodes(rail, () => {
+    const id = nextId(rail);
+    const leader: LedEntry = { id, kind: 'led', sheet, part, area, ref: areaRef(area), how: 'looks' };
+    put(rail, leader);
+    let made = 0;
+    for (const [attribute, to] of changes) {
+      const answer = formatWith(rail, sheet, area, attribute, to, { group: id });
+      if (!answer.ok) return answer;
+      if (answer.entry) made++;
     }
-    if (!answer.ok) {
-      takenBack();
-      return answer;
-    }
-    if (answer.entry) made++;
-  }
-  if (made > 0) return { ok: true, entry: leader };
-  drop(rail, keyOfEntry(leader));
-  return { ok: true, entry: null };
+    if (made > 0) return { ok: true, entry: leader };
+    drop(rail, keyOfEntry(leader));
+    return { ok: true, entry: null };
+  });
 }
 
 export const formatMembers = { format: formatWith, formatMany };

@@ -11,7 +11,7 @@ import { sheetInfo } from '../identity.ts';
 import { placeKey } from '../kinds.ts';
 import { objectsNow } from '../objects.ts';
 import { recalculation } from '../recalc.ts';
-import { copy, keptFor, nextId, put, putBack, refused, standing } from '../state.ts';
+import { copy, keptFor, madeWhole, nextId, put, putBack, refused, standing } from '../state.ts';
 import type {
   Accepted,
   EntryKey,
@@ -253,16 +253,13 @@ export function separate(rail: RailState, sheet: SheetKey, block: Area): RailRes
   const part = sheetInfo(rail, sheet)?.part as string;
   const areas = rail.ask.mergesNow(rail, part).filter(one => meets(one, area));
   if (areas.length === 0) return { ok: true, entry: null };
-  const before = copy(rail);
-  const entry: UnmergeEntry = { id: nextId(rail), kind: 'unmerge', sheet, part, area, areas, ref: areaRef(area) };
-  put(rail, entry);
-  // A spill that the joined cells stopped goes on.
-  const worked = recalculation(rail);
-  if (!worked.ok) {
-    putBack(rail, before);
-    return refused(`${worked.why}. So nothing is separated.`);
-  }
-  return { ok: true, entry };
+  return madeWhole(rail, () => {
+    const entry: UnmergeEntry = { id: nextId(rail), kind: 'unmerge', sheet, part, area, areas, ref: areaRef(area) };
+    put(rail, entry);
+    // A spill that the joined cells stopped goes on.
+    const worked = recalculation(rail);
+    return worked.ok ? { ok: true, entry } : refused(`${worked.why}. So nothing is separated.`);
+  });
 }
 
 export const joinsMembers = {
