@@ -222,4 +222,4 @@ export const viewFeature: RailFeature = {
   sheetSteps: { view: (rail, _replay, sheet) => writeView(rail, sheet) },
 };
 
-export const viewMembers = { viewNow, viewChange, viewPlaced, viewed };
+export const viewMembers = { viewNow, viewChange, viewPlaced };

@@ -82,14 +82,6 @@ const beyond = ({ top, left, bottom, right }: Area, inner: Area): readonly Area[
     { top: inner.top, left: inner.right + 1, bottom: inner.bottom, right },
   ].filter(area => area.top <= area.bottom && area.left <= area.right);
 
-const areasOf =
-  (kind: 'merge' | 'unmerge') =>
-  (rail: RailState, part: string): readonly Area[] =>
-    standing(rail, kind).flatMap(entry => (entry.part === part ? entry.areas : []));
-
-const joinedAreas = areasOf('merge');
-const separatedAreas = areasOf('unmerge');
-
 // ---- Joining ----------------------------------------------------------------------------------------------------------------
 
 export type JoinOptions = {
@@ -266,6 +258,4 @@ export const joinsMembers = {
   joinLoses,
   separate,
   mergesOf: (rail: RailState, part: string) => rail.ask.mergesNow(rail, part),
-  joinedAreas,
-  separatedAreas,
 };
