@@ -39,7 +39,7 @@ import type {
 } from './types.ts';
 
 export { specItems, structuredArea } from './structured.ts';
-export { namesOf, objectsOf, refText } from './tables.ts';
+export { namesOf, objectsOf } from './tables.ts';
 
 // ---------------------------------------------------------------- a sheet's formulas
 

@@ -15,7 +15,6 @@ import { type ProcedurePlace, proceduresOf, shownCode } from './modulecode.ts';
 import type { MacroItem, MacroModule, MacroProject, ModuleKind } from './types.ts';
 
 export { textIn } from './codepages.ts';
-export { decompress } from './container.ts';
 export { proceduresOf, shownCode } from './modulecode.ts';
 
 /** Bytes of all modules and of their list, unpacked. */

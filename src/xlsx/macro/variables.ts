@@ -1,6 +1,6 @@
 /** Variables: what each kind holds before it is given a value, and what it makes of one. */
+import { Sheet } from './book.ts';
 import { Lines, Range } from './cells.ts';
-import { Sheet } from './excel.ts';
 import { XlObject } from './objects.ts';
 import type { MacroMemory, MacroValue, MacroVariable, MacroVariables, VariableKind } from './types.ts';
 import {

@@ -84,7 +84,7 @@ import { applySplices } from './splice.ts';
 import type { LineChange, ShiftTarget } from './types.ts';
 import { casesIn, casesProblem, whatIfProblem } from './whatiftables.ts';
 
-export { changeWords, startUpper } from './shiftwords.ts';
+export { startUpper } from './shiftwords.ts';
 
 /** The workbook as a change finds it; its sheets are those it was opened with. */
 export type ShiftBook = Pick<OpenedBook, 'pkg' | 'sheets' | 'workbookPart'>;

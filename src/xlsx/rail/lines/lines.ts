@@ -7,9 +7,9 @@
 import type { SheetSpan } from '../../formula/types.ts';
 import type { Area, CellPlace } from '../../read/types.ts';
 import { areaOfLines, lastLine, linesOf, moveArea } from '../../write/refshift.ts';
-import { changeWords, shiftProblem, shiftWorkbook } from '../../write/shiftbook.ts';
+import { shiftProblem, shiftWorkbook } from '../../write/shiftbook.ts';
 import type { BookFormula, ShiftContext } from '../../write/shiftgate.ts';
-import { thingInWay } from '../../write/shiftwords.ts';
+import { changeWords, thingInWay } from '../../write/shiftwords.ts';
 import { areaRef, MAX_COL, MAX_ROW } from '../areas.ts';
 import { NO_SUCH_SHEET, NOT_WRITTEN_BACK } from '../checks.ts';
 import { viewRead } from '../features/drawn.ts';

@@ -12,7 +12,7 @@ import { eachFileCell } from '../cellindex.ts';
 import { NO_SUCH_SHEET } from '../checks.ts';
 import { sheetInfo } from '../identity.ts';
 import { keyOfEntry, placeKey } from '../kinds.ts';
-import { runAt } from '../runs.ts';
+import { gapsBetween, runAt } from '../runs.ts';
 import { drop, inOrder, madeWithCodes, nextId, put, putAway, refused, standing } from '../state.ts';
 import type {
   BackEntry,
@@ -40,7 +40,7 @@ import { NOT_A_BLOCK, withMerges } from './joins.ts';
 import { showsNeed } from './looks.ts';
 import { codesHere, customIdFor, NUMBER_FORMATS } from './numfmt.ts';
 import { heightsProblem } from './rowfit.ts';
-import { columnNeeds, commonColumns, gapsBetween, needAt, rowNeeds } from './styled.ts';
+import { columnNeeds, commonColumns, needAt, rowNeeds } from './styled.ts';
 
 type Attribute = FormatAttribute | 'numFmtCode';
 export type FormatValue = string | number | boolean;
