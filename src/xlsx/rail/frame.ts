@@ -681,7 +681,7 @@ export function fileOlderBlocks(rail: RailState, part: string): readonly OlderBl
   const blocks = found.formulas
     .filter(({ t, area }) => t === 'array' && severalCells(area))
     .filter(({ row, col }) => !cellOf(rail, part, row, col).cell?.attrs.has('cm'))
-    .map(({ row, col, area }): OlderBlock => ({ row, col, area: area as Area, typed: false }));
+    .map(({ row, col, area }): OlderBlock => ({ row, col, area: area as Area }));
   blocksAmong(rail).set(found, blocks);
   return blocks;
 }
@@ -696,7 +696,7 @@ export const olderBlocks: (rail: RailState, part: string) => readonly OlderBlock
     if (entry.part !== part) continue;
     typedOver.add(cellKey(0, entry.row, entry.col));
     const block = entry.value.kind === 'f' ? entry.value.block : null;
-    if (block && severalCells(block)) typed.push({ row: entry.row, col: entry.col, area: block, typed: true });
+    if (block && severalCells(block)) typed.push({ row: entry.row, col: entry.col, area: block });
   }
   const cleared = rail.ask.clearedNow(rail);
   return [

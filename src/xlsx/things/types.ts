@@ -133,7 +133,6 @@ export type SummaryCell = {
   /** From the table's corner, from 0. */
   readonly row: number;
   readonly col: number;
-  readonly kind: 's' | 'n';
   readonly v: string | number;
   readonly look: SummaryCellLook | null;
   readonly bold: boolean;
@@ -155,7 +154,6 @@ export type SummaryTable = {
   readonly cells: readonly SummaryCell[];
   readonly height: number;
   readonly width: number;
-  readonly top: number;
 };
 
 /** For fields down and across, their words in the order in which a table shows them, null for what is empty. */

@@ -65,8 +65,6 @@ export type AutoFilter = {
   readonly columns: readonly SiftColumn[];
   /** The markup of the sort note it keeps. */
   readonly sortState: string | null;
-  readonly start: number;
-  readonly end: number;
   /** Its start tag's text. */
   readonly head: string;
 };

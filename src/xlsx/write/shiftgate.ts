@@ -215,8 +215,6 @@ type Subject = ShiftContext & {
   readonly things: () => readonly Anchored[] | null;
   /** The sheet's present name, in quotation marks. */
   readonly S: string;
-  /** "rows" or "columns". */
-  readonly lines: string;
 };
 
 type Step = (subject: Subject) => string | null;
@@ -260,7 +258,6 @@ export function shiftProblem(context: ShiftContext, asked: LineChange | readonly
     parts,
     things: () => (things === undefined ? (things = thingsOf(context.book, parts)) : things),
     S,
-    lines,
   };
   for (const [step, meets] of STEPS) {
     const together = places.length === 1 || meets === 'sheet' || (meets === 'end' && whole.insert);

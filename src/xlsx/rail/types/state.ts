@@ -14,6 +14,7 @@ import type { DecodedPart } from '../../read/parts.ts';
 import type {
   Area,
   BookSheet,
+  CellPlace,
   ChangedPart,
   OpenedBook,
   PackageView,
@@ -163,7 +164,7 @@ export type ArrayRecord = {
 };
 
 /** An array formula of the older kind over more than one cell. */
-export type OlderBlock = { readonly row: number; readonly col: number; readonly area: Area; readonly typed: boolean };
+export type OlderBlock = CellPlace & { readonly area: Area };
 
 // ---- The replay -----------------------------------------------------------------------------------------------------
 
