@@ -271,6 +271,14 @@ export function withRowsRead<Answer extends { readonly ok: boolean }>(
   }
 }
 
+/** An operation on one sheet, its rows read only once. */
+export function readingRows<Given extends readonly unknown[], Answer extends { readonly ok: boolean }>(
+  change: (rail: RailState, sheet: SheetKey, ...given: Given) => Answer,
+) {
+  return (rail: RailState, sheet: SheetKey, ...given: Given): Answer =>
+    withRowsRead(rail, [sheet], () => change(rail, sheet, ...given));
+}
+
 /** A change within `rowsKept` has seen all its rows: of those that it asks for only now, few stay read. */
 export const rowsSeen = (rail: RailState, part: string): void => {
   const memo = rowsMemo(rail, part);
