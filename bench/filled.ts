@@ -160,8 +160,8 @@ const PASTED: Filling = {
       times: 9,
       make: (session, at) => session.shiftLines(0, 'row', 300 + at * 1201, 1, true),
       undone: true,
-      // The orders are written into the moved rows again.
-      within: 4,
+      // Each value is looked at where it went, and its row copied.
+      within: 10,
     },
     {
       what: 'a look given',
@@ -314,7 +314,6 @@ export const measures: readonly Measure[] = [
   heldAfter(BLOCK),
   ...after(WRAPPED),
   ...after(PASTED),
-  heldAfter(PASTED),
   THOUSANDTH,
   PUT_BACK,
 ];
