@@ -22,7 +22,7 @@ const NOT_DRAWN = 'What stands on this sheet is not drawn here yet, so there is 
 export function pagesOn(prep: PreparedView, index: number, paper: ShapePaper): PagesOn | Refusal {
   const sheet = prep.reader.sheet(index);
   if (sheet === null) return { ok: false, why: 'This sheet could not be read.' };
-  const things = thingsOn(prep, sheet).things.filter(({ hidden }) => !hidden);
+  const things = thingsOn(prep, sheet).things.filter(isPrinted);
   const under = cellsUnder(things, () => linesOn(prep, index, scaleOf(prep, sheet)));
   const font = standardFont(prep);
   const { extent, reach } = reachOn(prep, index, under, printedStarts(sheet, font));
@@ -33,6 +33,10 @@ export function pagesOn(prep: PreparedView, index: number, paper: ShapePaper): P
   const plan = layOut(shape.sheet);
   return plan.ok ? { ok: true, sheet: shape.sheet, plan } : plan;
 }
+
+/** The shape of a form's control is hidden, and the control shows all the same. */
+const isPrinted = ({ hidden, shape }: SheetThing): boolean =>
+  !hidden || (shape?.control !== undefined && !shape.control.unprinted);
 
 type Heights = Pick<ReaderSheet, 'rows' | 'format'> & { readonly made: PrintSheet['rows'] };
 /** By a sheet's cells, which stay the same record while it is open. */

@@ -630,6 +630,22 @@ test('a tick box shows though its shape is hidden, and leaves its cell to be pre
     [1, false],
     [3, false],
   ]);
+
+  // On paper it is too, unless the file says otherwise.
+  const [one, other] = things;
+  const unprinted = { ...other!, shape: { ...other!.shape, control: { ...other!.shape.control!, unprinted: true } } };
+  const printed = await page.run(`(async () => {
+    const host = document.createElement('div');
+    host.style.cssText = 'position: absolute; top: 0; width: 320px; height: 200px';
+    document.body.append(host);
+    const view = { ...sheetView, things: ${JSON.stringify([one, unprinted])} };
+    const paper = { rows: [1, 10], cols: [1, 5], titleRows: null, titleCols: null, scale: 100 };
+    await QOR_GRID.create(host, { still: true }).showPage(view, { looks: [], loader: async () => [] }, paper);
+    const drawn = host.querySelectorAll('.g-control').length;
+    host.remove();
+    return drawn;
+  })()`);
+  assert.equal(printed, 1);
 });
 
 test('a picture lies behind the cells from the first one on, wherever the sheet is scrolled to', async () => {

@@ -6,12 +6,11 @@
  */
 
 import { SheetGrids } from '../calc/grid.ts';
-import { buildCalc, type Renamed } from '../calc/index.ts';
+import { buildCalc, type Calculator, type Renamed } from '../calc/index.ts';
 import type {
   AddedSheet,
   CalcFormula,
   CalcOptions,
-  Calculator,
   LeftCell,
   MovedSince,
   SheetCell,

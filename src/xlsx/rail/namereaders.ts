@@ -2,7 +2,8 @@
  * Who reads a name: formulas in cells, which are worked out again when it changes, other names, and what stands in no cell,
  * which this app does not work out and which therefore keeps the names that it reads as they are.
  */
-import type { CalcFormula, Calculator, SheetCell } from '../calc/types.ts';
+import type { Calculator } from '../calc/index.ts';
+import type { CalcFormula, SheetCell } from '../calc/types.ts';
 import { parseFormula } from '../formula/references.ts';
 import { specItems } from '../formula/structured.ts';
 import { partText } from '../read/parts.ts';

@@ -53,6 +53,7 @@ function drawnIn(text: string, { tag, start, end }: Region): Drawn | null {
   const control = {
     form,
     on: said('Checked') === '1',
+    ...(said('PrintObject') === 'False' && { unprinted: true as const }),
     ...((form === 'list' || form === 'drop') && {
       list: {
         cells: decodeText(said('FmlaRange')),

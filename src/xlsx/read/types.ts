@@ -670,6 +670,8 @@ export type ShapeFacts = {
     readonly on: boolean;
     /** What can be chosen: its cells, the numbers of what is, and how many are scrolled past. */
     readonly list?: { readonly cells: string; readonly chosen: readonly number[]; readonly first: number };
+    /** It is on the screen alone, as buttons are unless somebody wants them on paper. */
+    readonly unprinted?: true;
     /** What a press of a button runs, as "Macro1" or "Module1.Macro1". */
     readonly macro?: string;
     /** How far a press of a spin button goes, and between what. */

@@ -331,7 +331,4 @@ function styledLines(rail: RailState): {
   return { cols: all(cols), rows: all(rows), defaultWidth: part => rail.ask.defaultWidthOf(rail, part) };
 }
 
-export const styledMembers = (rail: RailState) => ({
-  styledCells: () => styledCells(rail),
-  styledLines: () => styledLines(rail),
-});
+export const styledMembers = { styledCells, styledLines };
