@@ -1,6 +1,6 @@
 /** A calculator over a workbook of a few cells, for tests; `cell('Sheet1!B3')` and the like name its cells shortly. */
-import { buildCalc, type Renamed, stateOver } from '../src/xlsx/calc/index.ts';
-import type { CalcOptions, CalcState, Calculator, SheetCell } from '../src/xlsx/calc/types.ts';
+import { buildCalc, type Calculator, type Renamed, stateOver } from '../src/xlsx/calc/index.ts';
+import type { CalcOptions, CalcState, SheetCell } from '../src/xlsx/calc/types.ts';
 import { EN_US } from '../src/xlsx/numbers/numfmt.ts';
 import { dynamicCm, REL } from '../src/xlsx/read/arrays.ts';
 import { savedOn } from '../src/xlsx/read/details.ts';

@@ -636,6 +636,13 @@ const MIX_STEPS: readonly MixStep[] = [
           return put({ ...block, left: 1, right: 400 }, { row: top + 40, col: 1 }, 'rows');
         case 1:
           return put({ ...block, top: 1, bottom: 4000, right: block.left }, { row: 1, col: left }, 'cols');
+        // A whole list with its sift buttons.
+        case 2:
+          return put(
+            rail.siftNow(rail.sheetInfo(sheet.key)?.part ?? '', null)?.area ?? block,
+            { row: top, col: left },
+            null,
+          );
         default:
           return put(block, { row: top, col: left }, null);
       }

@@ -1,5 +1,6 @@
 /** Every formula of a workbook worked out from the file's own inputs and compared with the answer Excel stored for it. */
-import type { CalcFormula, Calculator } from '../../src/xlsx/calc/types.ts';
+import type { Calculator } from '../../src/xlsx/calc/index.ts';
+import type { CalcFormula } from '../../src/xlsx/calc/types.ts';
 import type { BookSheet } from '../../src/xlsx/read/types.ts';
 import { Counter } from './counts.ts';
 import type { KnownDifferences } from './known.ts';

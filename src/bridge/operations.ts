@@ -81,6 +81,7 @@ import type {
   Nameable,
   NamedPlace,
   NamesView,
+  NameWanted,
   NoteView,
   OpenAnswer,
   OutlineChange,
@@ -119,8 +120,8 @@ import type {
   StepsAnswer,
   SubtotalOptions,
   SummaryFields,
-  SummaryLayout,
   SummaryRefusal,
+  SummaryRequest,
   TabPalette,
   TabPosition,
   TemplateCatalogue,
@@ -139,7 +140,6 @@ import type {
   WaitingRow,
   WantedCase,
   WantedLink,
-  WantedName,
   WantedRule,
   Watched,
   WatchedCell,
@@ -472,7 +472,7 @@ export const OPERATIONS = {
   >(book, textKept0, flat),
   names: asks<[id: BookId], NamesView | Refusal>(book),
   /** A null key makes a new name. */
-  setName: asks<[id: BookId, key: string | null, wanted: WantedName], Changed<{ named: string }>>(
+  setName: asks<[id: BookId, key: string | null, wanted: NameWanted], Changed<{ named: string }>>(
     book,
     nullOr(textKept0),
     flat,
@@ -516,7 +516,7 @@ export const OPERATIONS = {
   lockBook: asks<[...OnSheet, options: { readonly password: string }], Changed>(book, sheet, flat),
   unlockBook: asks<[...OnSheet, password: string], Changed>(book, sheet, text),
   summaryList: asks<OnBlock, SummaryFields | SummaryRefusal>(book, sheet, block),
-  makeSummary: asks<[...OnBlock, layout: SummaryLayout], Changed>(book, sheet, block, flat),
+  makeSummary: asks<[...OnBlock, layout: SummaryRequest], Changed>(book, sheet, block, flat),
   renewSummary: asks<OnCell, Changed>(book, sheet, cell),
   /** Says which summary tables are older than their lists. */
   olderSummaries: finds<[id: BookId], { readonly says: string | null }>({ says: null }, book),

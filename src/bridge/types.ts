@@ -10,6 +10,8 @@ import type { FormulaStep, FormulaWords } from '../xlsx/calc/types.ts';
 import type { BarDrawing, IconChoice, SparkDraw } from '../xlsx/display/types.ts';
 import type { FunctionHelp } from '../xlsx/formula/types.ts';
 import type { Refusal } from '../xlsx/numbers/refusal.ts';
+import type { NameWanted } from '../xlsx/rail/features/names.ts';
+import type { SubtotalsAsked } from '../xlsx/rail/features/subtotals.ts';
 import type {
   Area,
   BookKind,
@@ -24,9 +26,10 @@ import type {
   ThreadHead,
 } from '../xlsx/read/types.ts';
 import type { ChartItem } from '../xlsx/things/charts/types.ts';
+import type { SummaryRequest } from '../xlsx/things/types.ts';
 import type { Direction } from '../xlsx/tools/moves.ts';
 import type { TextKindKey } from '../xlsx/tools/textfile.ts';
-import type { HeaderRun, SiftDate } from '../xlsx/tools/types.ts';
+import type { HeaderRun, Margins, PageSetting, PrintOptions, SiftDate } from '../xlsx/tools/types.ts';
 
 export type {
   Area,
@@ -40,11 +43,13 @@ export type {
   HeaderRun,
   LayoutFacts,
   Look,
+  NameWanted,
   Place,
   Refusal,
   SheetNote,
   SheetThing,
   SparkDraw,
+  SummaryRequest,
   TextKindKey,
   ThingGroup,
   ThreadHead,
@@ -595,23 +600,9 @@ export type HeaderParts = {
 
 /** What of a sheet's paper can be set; a change holds only what differs. */
 type PaperSettings = {
-  readonly page: {
-    readonly paperSize: number;
-    readonly orientation: 'portrait' | 'landscape';
-    readonly scale: number;
-    readonly fitToPage: boolean;
-    readonly fitToWidth: number;
-    readonly fitToHeight: number;
-    readonly firstPageNumber: number | null;
-    readonly pageOrder: string;
-    readonly blackAndWhite: boolean;
-    readonly draft: boolean;
-    readonly cellComments: string;
-    readonly errors: string;
-  };
-  /** Inches. */
-  readonly margins: Readonly<Record<'top' | 'bottom' | 'left' | 'right' | 'header' | 'footer', number>>;
-  readonly options: Readonly<Record<'horizontalCentered' | 'verticalCentered' | 'headings' | 'gridLines', boolean>>;
+  readonly page: PageSetting;
+  readonly margins: Margins;
+  readonly options: PrintOptions;
   readonly headers: Readonly<
     Record<'differentFirst' | 'differentOddEven' | 'scaleWithDoc' | 'alignWithMargins', boolean>
   > & { readonly texts: Readonly<Record<HeaderText, HeaderParts>> };
@@ -788,14 +779,7 @@ export type SplitOptions = {
   readonly trailingMinus: boolean;
 };
 
-export type SubtotalOptions = {
-  readonly by: number;
-  readonly fn: string;
-  readonly cols: readonly number[];
-  readonly replace: boolean;
-  readonly below: boolean;
-  readonly pageBreaks: boolean;
-};
+export type SubtotalOptions = Omit<SubtotalsAsked, 'keys'>;
 
 export type Axis = 'row' | 'col';
 
@@ -971,14 +955,6 @@ export type NamesView = Editable & {
   readonly sheets: readonly { readonly index: number; readonly name: string }[];
 };
 
-export type WantedName = {
-  readonly name: string;
-  /** As typed, with its leading "=". */
-  readonly text: string;
-  readonly scope: number;
-  readonly comment: string;
-};
-
 export type MacrosView = {
   readonly ok: true;
   readonly none: boolean;
@@ -1115,13 +1091,6 @@ export type SummaryFields = {
 
 /** What a list may not hold is refused by the cell that holds it. */
 export type SummaryRefusal = Refusal & { readonly cell?: string };
-
-/** Fields by their place in the list. */
-export type SummaryLayout = {
-  readonly down: readonly number[];
-  readonly across: readonly number[];
-  readonly value: { readonly field: number; readonly count: boolean };
-};
 
 // --- The program, its start screen and its files -------------------------------------------------------------------
 

@@ -164,12 +164,13 @@ export function moveCells(
   const options = { today: session.today, lines: whole, between };
   const part = rail.sheetInfo(from)?.part ?? null;
   const joined = part !== null && rail.mergesOf(part).some(one => covers(area, one));
+  const sifted = rail.siftWithin(from, area) !== null;
   const answer =
     from === key ? rail.move(key, area, top, left, options) : rail.moveAcross(from, area, key, top, left, options);
   if (!answer.ok) return refused(answer.why);
   const { entry } = answer;
   const along = from === key && moveWithCells(session, key, area, { top, left }, entry.id);
-  const placed = joined || along || whole !== null ? { relayout: true } : {};
+  const placed = joined || sifted || along || whole !== null ? { relayout: true } : {};
   const said = from === key ? null : leftBehind(session, from, area);
   const over = asChosen(answer.area, whole);
   const made = { pasted: areaText(over), recalculated: answer.recalculated, said, ...placed };

@@ -217,3 +217,29 @@ test('links, notes and comments go along, on their sheet and to another', t => {
   assert.ok(made.undoAll().ok);
   assert.equal(standing(made, 0), '');
 });
+
+test('a link or a note that was made, changed or taken away before its cell was cut waits for that to go back', t => {
+  const link = (made: Session, to = 'a') =>
+    made.link(0, blockNamed('B2'), { address: `https://${to}.example/`, place: '', words: '', tip: '' });
+  const cases: readonly (readonly ((made: Session) => unknown)[])[] = [
+    [link],
+    [link, made => link(made, 'b')],
+    [link, made => made.unlink(0, blockNamed('B2'))],
+    [made => made.note(0, cellNamed('B2'), { words: 'Note', shown: false }), made => made.unnote(0, cellNamed('B2'))],
+  ];
+  for (const steps of cases) {
+    for (const saved of [false, true]) {
+      const made = typedBook(t, { A1: '1', B2: '2' });
+      for (const [at, step] of steps.entries()) {
+        if (saved && at > 0) assert.ok(made.save().saved);
+        step(made);
+      }
+      const { id } = made.changes()[0]!;
+      assert.equal(why(made.drag(0, blockNamed('A1'), blockNamed('A9'))), null);
+      assert.equal(why(made.drag(0, blockNamed('B2'), blockNamed('D7'))), null);
+      assert.equal(why(made.undo(id)), 'B2 was moved to D7 since. Take that back first.');
+      assert.equal(why(made.undo(made.changes()[0]!.id)), null);
+      assert.equal(why(made.undo(id)), null);
+    }
+  }
+});

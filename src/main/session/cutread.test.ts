@@ -140,3 +140,39 @@ test('a move goes back only before what followed it was changed again', t => {
     else assert.match(why(answer) ?? '', /^A1:B3 was moved to E1:F3, and something that draws them was changed since/);
   }
 });
+
+/** Where a sheet's sift buttons stand, how its list was sorted through them, and the name that Excel keeps for it. */
+function sifted({ prep: { book } }: Session): string {
+  const [sheet, names] = [SHEET, 'xl/workbook.xml'].map(part => textOf(book.pkg.read(part)));
+  const found = [
+    ...(/<autoFilter.*?(?:<\/autoFilter>|\/>)/.exec(sheet!)?.[0] ?? '').matchAll(/ref="([^"]*)"/g),
+    ...names!.matchAll(/_FilterDatabase[^>]*>([^<]*)/g),
+  ];
+  return found.map(([, ref]) => ref!.replaceAll('$', '')).join(' ');
+}
+
+test('a list that is cut whole takes its sift buttons along', t => {
+  const made = typedBook(t, { A1: 'Who', A2: 'Bob', A3: 'Ada', B1: 'Sum', B2: '5', B3: '7' });
+  assert.ok(made.renameSheet(0, 'One').ok && made.addSheet(0).ok);
+  assert.ok(made.siftButtons(0, blockNamed('A1')).ok);
+  const byName = { keys: [{ at: 1, descending: false }], headings: true, matchCase: false, across: false };
+  assert.equal(why(made.sort(0, blockNamed('A1:B3'), byName)), null);
+  const was = 'A1:B3 A2:B3 A2:A3 One!A1:B3';
+  const now = 'D5:E7 D6:E7 D6:D7 One!D5:E7';
+  for (const session of [made, savedAgain(t, made)]) {
+    assert.equal(sifted(session), was);
+    assert.match(why(cut(session, 'A1:B3', 1, 'D5')) ?? '', /^A1:B3 has sift buttons, which would not go along/);
+    assert.partialDeepStrictEqual(session.drag(0, blockNamed('A1:B3'), blockNamed('D5:E7')), { relayout: true });
+    assert.equal(sifted(session), now);
+    const [moved] = session.changes();
+    const again = savedAgain(t, session);
+    assert.equal(sifted(again), now);
+    const bob = { kind: 'values', values: ['Bob'], dates: [], blank: false } as const;
+    assert.partialDeepStrictEqual(session.siftColumn(0, cellNamed('D5'), bob), { ok: true, hidden: 1 });
+    assert.match(why(session.drag(0, blockNamed('D5:E7'), blockNamed('A1:B3'))) ?? '', /^A sift keeps some of D5:E7/);
+    assert.match(why(session.undo(moved!.id)) ?? '', /the sift on them was changed since/);
+    assert.ok(session.undo(session.changes()[0]!.id).ok);
+    assert.equal(why(session.undo(moved!.id)), null);
+    assert.equal(sifted(session), was);
+  }
+});

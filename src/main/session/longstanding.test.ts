@@ -153,6 +153,79 @@ test('whatever is done to a list and taken back, its rows say what is written at
   });
 });
 
+/** Excel says of each sheet how far it reaches. */
+const REACHING = (cells: string, ref: string): string =>
+  `<worksheet><dimension ref="${ref}"/><sheetFormatPr defaultRowHeight="15"/><cols><col min="2" max="2" width="12" style="1"/></cols>${cells}</worksheet>`;
+
+test('a list pasted where the file has no rows is written as it is at once, whatever is done to it', t => {
+  const folder = folderFor(t);
+  const few =
+    '<sheetData><row r="2" spans="1:2"><c r="A2"><v>1</v></c><c r="B2"><v>2</v></c></row><row r="9"><c r="C9"><f>SUM(B3:B8)</f><v>0</v></c></row></sheetData>';
+  const sheets = [REACHING('<sheetData/>', 'A1'), REACHING(few, 'A2:C9'), '<worksheet><sheetData/></worksheet>'];
+  const held = [
+    '5',
+    '12.5',
+    'x',
+    'a & <b>',
+    ' y',
+    'é',
+    '漢',
+    '_x0041_',
+    '1/2/2024',
+    '15%',
+    'TRUE',
+    '#N/A',
+    '=B4*2',
+    '',
+    "'7",
+    '1E+300',
+    '"up\ndown"',
+  ];
+  withMany(FEW, () => {
+    for (let seed = SEED * 1000; seed < SEED * 1000 + MIXES; seed++) {
+      const random = randomFrom(seed);
+      const session = sessionOver(join(folder, 'List.xlsx'), bytesOf({ One: random.pick(sheets) }));
+      const at = (most: number): string => `${random.pick(['A', 'B', 'C'])}${1 + random.below(most)}`;
+      const block = (most: number) => {
+        const [col, row] = [random.pick(['A', 'B', 'C']), 1 + random.below(10)];
+        return blockNamed(`${col}${row}:${col}${row + random.below(most)}`);
+      };
+      const list = (rows: number, cols: number): string =>
+        Array.from({ length: rows }, () => Array.from({ length: cols }, () => random.pick(held)).join('\t')).join('\n');
+      const steps: readonly (() => unknown)[] = [
+        () => session.type(0, cellNamed(at(10)), random.pick(held)),
+        () => session.paste(0, blockNamed(at(12)), { text: list(1 + random.below(6), 1 + random.below(3)) }),
+        () => session.format(0, block(9), random.pick(['bold', 'wrap']), random.below(2) === 0),
+        () => session.format(0, random.pick([blockNamed('B1:B1048576'), blockNamed('A4:XFD4')]), 'fill', 'FFF2CC'),
+        () => session.format(0, block(4), 'numFmt', 14),
+        () => session.rows(0, block(9), { hidden: random.below(3) > 0 }),
+        () => session.clear(0, block(5)),
+        () => session.shiftLines(0, random.pick(['row', 'row', 'col']), 1 + random.below(10), 1, random.below(3) > 0),
+        () => session.join(0, blockNamed(`A${4 + random.below(6)}:B${10}`)),
+        () => session.fill(0, block(9), 'down'),
+        () => session.quickSort(0, blockNamed('A3:C8'), { row: 3, col: 1 + random.below(3) }, random.below(2) === 0),
+        () => session.undo(session.changes()[random.below(9)]?.id ?? 0),
+        () => session.undo(session.changes()[0]?.id ?? 0),
+        () => session.redo(),
+      ];
+      session.paste(0, blockNamed('A3'), { text: list(5, 3) });
+      const ways = Array.from({ length: 4 }, () => random.pick(steps));
+      for (let step = 0; step < 16; step++) {
+        random.pick(ways)();
+        if (session.rail) assertWrittenAfresh(session.rail.state.book, session.rail, `${seed}, step ${step}`);
+      }
+    }
+  });
+});
+
+test('a workbook in which empty rows were hidden and show again is as it was opened', t => {
+  withMany(FEW, () => {
+    const session = madeSession(t, { One: { A1: 1 } });
+    for (const hidden of [true, false]) session.rows(0, blockNamed('A3:A6'), { hidden });
+    assert.deepEqual([session.rail?.parts().size, session.dirty()], [0, false]);
+  });
+});
+
 test('each cell of a filled column is typed over, emptied, moved, sorted and taken back by itself', t => {
   const cells = Array.from({ length: 8 }, (_, at) => [`A${at + 1}`, at + 1] as const);
   const b4 = blockNamed('B4');

@@ -39,7 +39,7 @@ const CUTS: readonly (readonly [from: string, sheet: number, to: string, comes: 
   ['A1:C3', 0, 'B5', { joined: '5,2,5,4', name: 'One!$B$6', reads: '=B6+1' }],
   ['A1:C3', 1, 'D4', { joined: '4,4,4,6', name: 'Two!$D$5', reads: '=Two!D5+1' }],
   ['A2', 0, 'B1', /^A1:C1 is a merged area, which this would part/],
-  ['H1:H3', 0, 'H9', /^H1:H3 has sift buttons, which would stay behind/],
+  ['H1:H3', 1, 'H9', /^H1:H3 has sift buttons, which would not go along to another sheet/],
 ];
 
 test('joined cells, and names that read cells, go along with what is cut', t => {

@@ -4,8 +4,7 @@
  */
 import type { FontAnswer } from '../../bridge/types.ts';
 import { fontStack, SubstitutionLog, substituteFor } from '../../hearthkit/fonts.ts';
-import { buildCalc } from '../../xlsx/calc/index.ts';
-import type { Calculator } from '../../xlsx/calc/types.ts';
+import { buildCalc, type Calculator } from '../../xlsx/calc/index.ts';
 import { objectsOf } from '../../xlsx/formula/reads.ts';
 import type { SheetObjects } from '../../xlsx/formula/types.ts';
 import { EN_US } from '../../xlsx/numbers/numfmt.ts';

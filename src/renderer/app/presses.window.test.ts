@@ -83,7 +83,7 @@ const EXCELS =
   'F1 F3 F4 F5 F7 F8 Alt+F1 Alt+F2 Alt+F5 Alt+F8 Alt+F10 Alt+F11 Alt+Shift+F1 Alt+Shift+F2 Alt+Shift+F10 ' +
   'Shift+F3 Shift+F4 Shift+F5 Shift+F8 Shift+F9 Shift+F12 Ctrl+F3 Ctrl+F4 Ctrl+F5 Ctrl+F6 Ctrl+F7 Ctrl+F8 Ctrl+F9 ' +
   'Ctrl+F10 Ctrl+F12 Ctrl+Shift+F3 Ctrl+Shift+F4 Ctrl+Shift+F6 Ctrl+Shift+F12 Ctrl+Alt+F5 Ctrl+Alt+F9 ' +
-  'Ctrl+Alt+Shift+F9 Ctrl+Tab Ctrl+Shift+PageUp Ctrl+Shift+PageDown Ctrl+e Ctrl+g Ctrl+h Ctrl+l Ctrl+q Ctrl+t Ctrl+2 ' +
+  'Ctrl+Alt+Shift+F9 Ctrl+Tab Ctrl+PageUp Ctrl+PageDown Ctrl+Shift+PageUp Ctrl+Shift+PageDown Ctrl+e Ctrl+g Ctrl+h Ctrl+l Ctrl+q Ctrl+t Ctrl+2 ' +
   'Ctrl+3 Ctrl+4 Ctrl+6 Ctrl+8 Ctrl+9 Ctrl+0 Ctrl+Alt+v Ctrl+Alt+l Ctrl+Shift+f Ctrl+Shift+g Ctrl+Shift+o Ctrl+Shift+p ' +
   "Ctrl+Shift+u Ctrl+Shift+_ Ctrl+Shift+{ Ctrl+Shift+} Ctrl+Shift+| Ctrl+& Ctrl+; Ctrl+: Ctrl+' Ctrl+. Ctrl+/ Ctrl+\\ " +
   "Ctrl+[ Ctrl+] Alt+; Alt+'";

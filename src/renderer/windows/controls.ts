@@ -45,3 +45,45 @@ export function typed(id: ElementId, now: string, set: (value: string) => void, 
   box.addEventListener('input', () => set(box.value));
   return box;
 }
+
+// --- The same for one member of a record; `then` follows once a person has set it -----------------------------------------
+
+export function tickOf<Key extends string>(
+  id: ElementId,
+  words: string,
+  record: { [Name in Key]: boolean },
+  key: Key,
+  then = () => {},
+): HTMLElement {
+  return tick(id, words, record[key], ticked => {
+    record[key] = ticked;
+    then();
+  });
+}
+
+export function choiceOf<Key extends string, Of extends { [Name in Key]: string }>(
+  id: ElementId,
+  record: Of,
+  key: Key,
+  choices: readonly (readonly [value: Of[Key], words: string])[],
+  then = () => {},
+): HTMLSelectElement {
+  return choice(id, choices, record[key], value => {
+    record[key] = value as Of[Key];
+    then();
+  });
+}
+
+export function typedOf<Key extends string>(
+  id: ElementId,
+  record: { [Name in Key]: string },
+  key: Key,
+  placeholder = '',
+  then = () => {},
+): HTMLInputElement {
+  const set = (value: string): void => {
+    record[key] = value;
+    then();
+  };
+  return typed(id, record[key], set, placeholder);
+}

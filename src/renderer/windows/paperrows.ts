@@ -3,7 +3,7 @@ import type { ElementId } from '../../bridge/names.ts';
 import type { HeaderParts, HeaderText, PaperView } from '../../bridge/types.ts';
 import { button, el } from '../app/elements.ts';
 import { type Choices, linesBox, numberBox, numberIn } from '../app/inputs.ts';
-import { choice, tick, typed } from './controls.ts';
+import { choice, choiceOf, tick, tickOf, typedOf } from './controls.ts';
 import { buttonRow, field, words } from './parts.ts';
 
 type Changeable<T> = { -readonly [K in keyof T]: T[K] extends object ? Changeable<T[K]> : T[K] };
@@ -73,17 +73,10 @@ function pageRows({ start, now: { page } }: PaperForm, redraw: () => void): read
   const size = choice('paper-size', papers, String(page.paperSize), value => {
     page.paperSize = Number(value);
   });
-  const stands = choice(
-    'paper-orientation',
-    [
-      ['portrait', 'Upright'],
-      ['landscape', 'On its side'],
-    ],
-    page.orientation,
-    value => {
-      page.orientation = value === 'landscape' ? 'landscape' : 'portrait';
-    },
-  );
+  const stands = choiceOf('paper-orientation', page, 'orientation', [
+    ['portrait', 'Upright'],
+    ['landscape', 'On its side'],
+  ]);
   const sizing = choice(
     'paper-sizing',
     [
@@ -108,17 +101,10 @@ function pageRows({ start, now: { page } }: PaperForm, redraw: () => void): read
     },
     'Counted from 1',
   );
-  const order = choice(
-    'paper-order',
-    [
-      ['downThenOver', 'Down, then across'],
-      ['overThenDown', 'Across, then down'],
-    ],
-    page.pageOrder,
-    value => {
-      page.pageOrder = value;
-    },
-  );
+  const order = choiceOf('paper-order', page, 'pageOrder', [
+    ['downThenOver', 'Down, then across'],
+    ['overThenDown', 'Across, then down'],
+  ]);
   return [
     field('Paper', size),
     field('Stands', stands),
@@ -168,12 +154,8 @@ function marginRows({ start, now: { margins, options } }: PaperForm): readonly N
   });
   return [
     ...rows,
-    tick('paper-centre-across', 'Centred across', options.horizontalCentered, ticked => {
-      options.horizontalCentered = ticked;
-    }),
-    tick('paper-centre-down', 'Centred down', options.verticalCentered, ticked => {
-      options.verticalCentered = ticked;
-    }),
+    tickOf('paper-centre-across', 'Centred across', options, 'horizontalCentered'),
+    tickOf('paper-centre-down', 'Centred down', options, 'verticalCentered'),
   ];
 }
 
@@ -271,70 +253,36 @@ const UNCHANGEABLE = 'What this sheet prints is set in a way this app does not c
 
 function printingRows({ start, now }: PaperForm): readonly Node[] {
   const { page, options, titles } = now;
-  const area = typed(
-    'paper-area',
-    now.area,
-    value => {
-      now.area = value;
-    },
-    'The whole sheet',
-  );
-  const repeats = (id: 'paper-rows' | 'paper-cols', key: 'rows' | 'cols', example: string): HTMLInputElement =>
-    typed(
-      id,
-      titles[key],
-      value => {
-        titles[key] = value;
-      },
-      `For example ${example}`,
-    );
-  const boxes = [area, repeats('paper-rows', 'rows', '1:2'), repeats('paper-cols', 'cols', 'A:B')] as const;
+  const area = typedOf('paper-area', now, 'area', 'The whole sheet');
+  const boxes = [
+    area,
+    typedOf('paper-rows', titles, 'rows', 'For example 1:2'),
+    typedOf('paper-cols', titles, 'cols', 'For example A:B'),
+  ] as const;
   if (!start.printed) {
     for (const box of boxes) box.disabled = true;
     area.title = UNCHANGEABLE;
   }
-  const notes = choice(
-    'paper-notes',
-    [
-      ['none', 'Not printed'],
-      ['atEnd', 'At the end'],
-      ['asDisplayed', 'Where they show'],
-    ],
-    page.cellComments,
-    value => {
-      page.cellComments = value;
-    },
-  );
-  const errors = choice(
-    'paper-errors',
-    [
-      ['displayed', 'They show'],
-      ['blank', 'Nothing'],
-      ['dash', '--'],
-      ['NA', '#N/A'],
-    ],
-    page.errors,
-    value => {
-      page.errors = value;
-    },
-  );
+  const notes = choiceOf('paper-notes', page, 'cellComments', [
+    ['none', 'Not printed'],
+    ['atEnd', 'At the end'],
+    ['asDisplayed', 'Where they show'],
+  ]);
+  const errors = choiceOf('paper-errors', page, 'errors', [
+    ['displayed', 'They show'],
+    ['blank', 'Nothing'],
+    ['dash', '--'],
+    ['NA', '#N/A'],
+  ]);
   return [
     field('Print only', boxes[0]),
     field('Rows on every page', boxes[1]),
     field('Columns on every page', boxes[2]),
     ...(start.printed ? [] : [words(UNCHANGEABLE)]),
-    tick('paper-gridlines', 'Cell lines', options.gridLines, ticked => {
-      options.gridLines = ticked;
-    }),
-    tick('paper-headings', 'Row numbers and column letters', options.headings, ticked => {
-      options.headings = ticked;
-    }),
-    tick('paper-bw', 'Black and white', page.blackAndWhite, ticked => {
-      page.blackAndWhite = ticked;
-    }),
-    tick('paper-draft', 'Quick and plain', page.draft, ticked => {
-      page.draft = ticked;
-    }),
+    tickOf('paper-gridlines', 'Cell lines', options, 'gridLines'),
+    tickOf('paper-headings', 'Row numbers and column letters', options, 'headings'),
+    tickOf('paper-bw', 'Black and white', page, 'blackAndWhite'),
+    tickOf('paper-draft', 'Quick and plain', page, 'draft'),
     field('Notes', notes),
     field('Errors print as', errors),
   ];

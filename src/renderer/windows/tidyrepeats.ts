@@ -2,7 +2,7 @@
 import type { ElementId } from '../../bridge/names.ts';
 import type { RowsInfo } from '../../bridge/types.ts';
 import { button, el } from '../app/elements.ts';
-import { tick } from './controls.ts';
+import { tick, tickOf } from './controls.ts';
 import { columnWords } from './tidysort.ts';
 
 export type Repeats = {
@@ -34,10 +34,7 @@ export function drawRepeats(form: Repeats, redraw: () => void): readonly Node[] 
     button('Tick none', 'tidy-cols-none', {}, 'btn btn-sm'),
   );
   return [
-    tick('tidy-headings', 'The first row is headings, and is kept', headings, ticked => {
-      form.headings = ticked;
-      redraw();
-    }),
+    tickOf('tidy-headings', 'The first row is headings, and is kept', form, 'headings', redraw),
     el('p', null, 'Compare these columns:'),
     list,
     both,

@@ -1,7 +1,7 @@
 /** The form for entry rules: what cells take, the message they show, and what is said of anything else. */
 import type { EntryRule, WantedRule } from '../../bridge/types.ts';
 import { linesBox } from '../app/inputs.ts';
-import { choice, tick, typed } from './controls.ts';
+import { choiceOf, tick, tickOf, typedOf } from './controls.ts';
 import { field } from './parts.ts';
 
 export type Rules = {
@@ -78,60 +78,29 @@ export function readRule(found: EntryRule | null): Rules {
 export function drawRules({ tab, rule }: Rules, block: string, redraw: () => void): readonly Node[] {
   if (tab === 'message') {
     return [
-      tick('rule-show-input', 'Show this when one of the cells is chosen', rule.showInput, ticked => {
-        rule.showInput = ticked;
-      }),
-      field('Title', text('rule-message-title', rule, 'promptTitle')),
+      tickOf('rule-show-input', 'Show this when one of the cells is chosen', rule, 'showInput'),
+      field('Title', typedOf('rule-message-title', rule, 'promptTitle')),
       field('Message', lines('rule-message', rule, 'prompt')),
     ];
   }
   if (tab === 'alert') {
     return [
-      tick('rule-show-error', 'Say so when something it does not take is typed', rule.showError, ticked => {
-        rule.showError = ticked;
-      }),
-      field(
-        'And',
-        choice('rule-style', STYLES, rule.errorStyle, value => {
-          rule.errorStyle = value;
-        }),
-      ),
-      field('Title', text('rule-error-title', rule, 'errorTitle')),
+      tickOf('rule-show-error', 'Say so when something it does not take is typed', rule, 'showError'),
+      field('And', choiceOf('rule-style', rule, 'errorStyle', STYLES)),
+      field('Title', typedOf('rule-error-title', rule, 'errorTitle')),
       field('Message', lines('rule-error', rule, 'error')),
     ];
   }
   const { type } = rule;
   return [
-    field(
-      'They take',
-      choice('rule-type', KINDS, type, value => {
-        rule.type = value;
-        redraw();
-      }),
-    ),
+    field('They take', choiceOf('rule-type', rule, 'type', KINDS, redraw)),
     ...taken(rule, block.split(':')[0]!, redraw),
-    ...(type === 'none'
-      ? []
-      : [
-          tick('rule-blank', 'Empty cells are all right', rule.allowBlank, ticked => {
-            rule.allowBlank = ticked;
-          }),
-        ]),
+    ...(type === 'none' ? [] : [tickOf('rule-blank', 'Empty cells are all right', rule, 'allowBlank')]),
   ];
 }
 
 type Wanted = Rules['rule'];
 type Texts = 'value1' | 'value2' | 'promptTitle' | 'prompt' | 'errorTitle' | 'error';
-
-const text = (id: Parameters<typeof typed>[0], rule: Wanted, name: Texts, placeholder = ''): HTMLInputElement =>
-  typed(
-    id,
-    rule[name],
-    value => {
-      rule[name] = value;
-    },
-    placeholder,
-  );
 
 function lines(id: 'rule-message' | 'rule-error', rule: Wanted, name: Texts): HTMLTextAreaElement {
   const box = linesBox(id, 3);
@@ -150,26 +119,22 @@ function taken(rule: Wanted, first: string, redraw: () => void): readonly Node[]
       return [];
     case 'list':
       return [
-        field('Items', text('rule-value1', rule, 'value1', 'Red,Green,Blue — or =$A$1:$A$5')),
+        field('Items', typedOf('rule-value1', rule, 'value1', 'Red,Green,Blue — or =$A$1:$A$5')),
         tick('rule-arrow', 'Show an arrow to pick from', !rule.showDropDown, ticked => {
           rule.showDropDown = !ticked;
         }),
       ];
     case 'custom':
-      return [field('Formula', text('rule-value1', rule, 'value1', `=a formula for ${first}, TRUE for what it takes`))];
+      return [
+        field('Formula', typedOf('rule-value1', rule, 'value1', `=a formula for ${first}, TRUE for what it takes`)),
+      ];
     default: {
       const two = operator === 'between' || operator === 'notBetween';
       const hint = { date: 'a date, or =a cell', time: 'a time, or =a cell' }[type] ?? 'a number, or =a cell';
       return [
-        field(
-          type === 'textLength' ? 'Its length' : 'That are',
-          choice('rule-op', OPS, operator, value => {
-            rule.operator = value;
-            redraw();
-          }),
-        ),
-        field(two ? 'From' : 'Compared with', text('rule-value1', rule, 'value1', hint)),
-        ...(two ? [field('To', text('rule-value2', rule, 'value2', hint))] : []),
+        field(type === 'textLength' ? 'Its length' : 'That are', choiceOf('rule-op', rule, 'operator', OPS, redraw)),
+        field(two ? 'From' : 'Compared with', typedOf('rule-value1', rule, 'value1', hint)),
+        ...(two ? [field('To', typedOf('rule-value2', rule, 'value2', hint))] : []),
       ];
     }
   }

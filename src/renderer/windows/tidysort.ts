@@ -4,7 +4,7 @@ import type { BlockInfo, RowsInfo } from '../../bridge/types.ts';
 import type { Chosen } from '../app/command.ts';
 import { button, el } from '../app/elements.ts';
 import { areaOf } from '../app/words.ts';
-import { choice, tick } from './controls.ts';
+import { choice, tickOf } from './controls.ts';
 
 export type Sort = {
   readonly kind: 'sort';
@@ -49,15 +49,10 @@ export function drawSort(form: Sort, redraw: () => void): readonly Node[] {
   const add = button('Add a level', 'tidy-key-add', {}, 'btn btn-sm');
   add.id = 'tidy-key-add';
   return [
-    tick('tidy-headings', 'The first row is headings, and stays at the top', headings, ticked => {
-      form.headings = ticked;
-      redraw();
-    }),
+    tickOf('tidy-headings', 'The first row is headings, and stays at the top', form, 'headings', redraw),
     ...levels,
     ...(keys.length < MOST_KEYS ? [add] : []),
-    tick('tidy-case', 'Capitals count (small letters first)', form.matchCase, ticked => {
-      form.matchCase = ticked;
-    }),
+    tickOf('tidy-case', 'Capitals count (small letters first)', form, 'matchCase'),
   ];
 }
 

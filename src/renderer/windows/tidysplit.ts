@@ -6,7 +6,7 @@ import type { BlockInfo, BookView, SplitColumn, SplitOptions } from '../../bridg
 import type { Chosen } from '../app/command.ts';
 import { el } from '../app/elements.ts';
 import { areaOf } from '../app/words.ts';
-import { choice, tick, typed } from './controls.ts';
+import { choice, choiceOf, tickOf, typed, typedOf } from './controls.ts';
 import { field } from './parts.ts';
 
 type Separator = 'tab' | 'semicolon' | 'comma' | 'space';
@@ -157,8 +157,7 @@ export function drawSplit(form: Split, redraw: () => void, cutAgain: () => void)
     ['separators', 'At separators'],
     ['widths', 'At widths'],
   ] as const;
-  const by = choice('tidy-by', ways, form.by, value => {
-    form.by = value === 'widths' ? 'widths' : 'separators';
+  const by = choiceOf('tidy-by', form, 'by', ways, () => {
     redraw();
     cutAgain();
   });
@@ -172,30 +171,10 @@ export function drawSplit(form: Split, redraw: () => void, cutAgain: () => void)
     ['', 'quotes is split like any text'],
   ] as const;
   const separators = el('div', 'tidy-ticks');
-  separators.append(
-    ...SEPARATORS.map(([name, words]) =>
-      tick(`tidy-${name}`, words, form[name], ticked => {
-        form[name] = ticked;
-        cutAgain();
-      }),
-    ),
-  );
+  separators.append(...SEPARATORS.map(([name, words]) => tickOf(`tidy-${name}`, words, form, name, cutAgain)));
   const cut =
     form.by === 'widths'
-      ? [
-          field(
-            'Pieces begin at',
-            typed(
-              'tidy-widths',
-              form.widths,
-              value => {
-                form.widths = value;
-                cutAgain();
-              },
-              'character places, e.g. 3, 7',
-            ),
-          ),
-        ]
+      ? [field('Pieces begin at', typedOf('tidy-widths', form, 'widths', 'character places, e.g. 3, 7', cutAgain))]
       : [
           separators,
           field(
@@ -212,25 +191,12 @@ export function drawSplit(form: Split, redraw: () => void, cutAgain: () => void)
               ),
             ),
           ),
-          tick('tidy-runs', 'Several together count as one', form.runs, ticked => {
-            form.runs = ticked;
-            cutAgain();
-          }),
-          field(
-            'Text in',
-            choice('tidy-quote', quotes, form.quote, value => {
-              form.quote = value;
-              cutAgain();
-            }),
-          ),
+          tickOf('tidy-runs', 'Several together count as one', form, 'runs', cutAgain),
+          field('Text in', choiceOf('tidy-quote', form, 'quote', quotes, cutAgain)),
         ];
   const marks = el('div', 'tidy-marks');
   const mark = (id: 'tidy-decimal' | 'tidy-thousands', name: 'decimal' | 'thousands', words: string) => {
-    const box = one(
-      typed(id, form[name], value => {
-        form[name] = value;
-      }),
-    );
+    const box = one(typedOf(id, form, name));
     box.ariaLabel = words;
     return box;
   };
@@ -253,8 +219,6 @@ export function drawSplit(form: Split, redraw: () => void, cutAgain: () => void)
       }),
     ),
     marks,
-    tick('tidy-minus', 'A minus after a number makes it less than nothing (3- is -3)', form.trailingMinus, ticked => {
-      form.trailingMinus = ticked;
-    }),
+    tickOf('tidy-minus', 'A minus after a number makes it less than nothing (3- is -3)', form, 'trailingMinus'),
   ];
 }

@@ -4,7 +4,7 @@ import type { ListInfo } from '../../bridge/types.ts';
 import type { Chosen } from '../app/command.ts';
 import { el } from '../app/elements.ts';
 import { areaOf } from '../app/words.ts';
-import { choice, tick } from './controls.ts';
+import { choice, choiceOf, tick, tickOf } from './controls.ts';
 import { field } from './parts.ts';
 import { columnWords } from './tidysort.ts';
 
@@ -42,7 +42,7 @@ export function totalsOf(info: ListInfo, { active }: Pick<Chosen, 'active'>): To
 }
 
 export function drawTotals(form: Totals, redraw: () => void): readonly Node[] {
-  const { info, by, fn, cols } = form;
+  const { info, by, cols } = form;
   const columns = info.columns.map(one => [String(one.col), columnWords(one, true)] as const);
   const list = el('div', 'tidy-columns');
   list.append(
@@ -63,22 +63,11 @@ export function drawTotals(form: Totals, redraw: () => void): readonly Node[] {
         redraw();
       }),
     ),
-    field(
-      'Work out',
-      choice('tidy-fn', TOTAL_KINDS, fn, value => {
-        form.fn = value;
-      }),
-    ),
+    field('Work out', choiceOf('tidy-fn', form, 'fn', TOTAL_KINDS)),
     el('p', null, 'Put a total in:'),
     list,
-    tick('tidy-replace', 'Replace the totals there', form.replace, ticked => {
-      form.replace = ticked;
-    }),
-    tick('tidy-below', 'Totals under each group (untick: over it)', form.below, ticked => {
-      form.below = ticked;
-    }),
-    tick('tidy-pages', 'A new page for each group', form.pageBreaks, ticked => {
-      form.pageBreaks = ticked;
-    }),
+    tickOf('tidy-replace', 'Replace the totals there', form, 'replace'),
+    tickOf('tidy-below', 'Totals under each group (untick: over it)', form, 'below'),
+    tickOf('tidy-pages', 'A new page for each group', form, 'pageBreaks'),
   ];
 }

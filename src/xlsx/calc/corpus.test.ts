@@ -10,11 +10,11 @@ import { openWorkbook } from '../read/workbook.ts';
 import { arrayKind, questionsOf } from './arrayrule.ts';
 import { compute, namesReached, structuralProblem } from './check.ts';
 import { functionsOf, isFileDynamic, treeOf } from './formulas.ts';
-import { buildCalc, stateOver } from './index.ts';
+import { buildCalc, type Calculator, stateOver } from './index.ts';
 import { fileFormulas } from './readers.ts';
 import { refusalOf } from './state.ts';
 import { sameValue, show } from './stored.ts';
-import type { CalcFormula, CalcState, Calculator, FilledCells, SheetCell, ValueInput } from './types.ts';
+import type { CalcFormula, CalcState, FilledCells, SheetCell, ValueInput } from './types.ts';
 
 const WHOLE = { top: 1, left: 1, bottom: MAX_ROW, right: MAX_COL };
 

@@ -1,7 +1,8 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { cell, type MadeSheets, madeCalc } from '../../../test/calculator.ts';
-import type { CalcResult, Calculator, FormulaInput, HiddenRows, SheetCell, ValueInput } from './types.ts';
+import type { Calculator } from './index.ts';
+import type { CalcResult, FormulaInput, HiddenRows, SheetCell, ValueInput } from './types.ts';
 
 /** Three rows of figures, the third of which stands a row further down once one was put in before it. */
 const sheetWith = (third: number): MadeSheets => ({

@@ -6,10 +6,11 @@ import type { PlainValue } from '../formula/types.ts';
 import { BLANK } from '../formula/values.ts';
 import { textOf } from '../read/parts.ts';
 import { cellRef } from '../read/view.ts';
+import type { Calculator } from './index.ts';
 import { recalculateOnce } from './recalculate.ts';
 import { FILE_ALONE } from './state.ts';
 import { show } from './stored.ts';
-import type { CalcResult, Calculator, FilledCells, RecalcAnswer, TypedInput } from './types.ts';
+import type { CalcResult, FilledCells, RecalcAnswer, TypedInput } from './types.ts';
 
 const value = (ref: string, typed: PlainValue): TypedInput => ({ ...cell(ref), value: typed });
 const formula = (ref: string, text: string): TypedInput => ({ ...cell(ref), formula: text });

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { cell, madeCalc } from '../../../test/calculator.ts';
-import type { Calculator } from './types.ts';
+import type { Calculator } from './index.ts';
 
 const SHEETS = {
   Main: {

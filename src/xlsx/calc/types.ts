@@ -404,68 +404,6 @@ export type RulePlace = CellPlace & { readonly anchor: CellPlace | null };
 /** What a formula answers: cells, or else one value, or many, which are named by its own cell with a "#". */
 export type AnswerKind = 'cells' | 'value' | 'spill';
 
-export type Calculator = {
-  affected(cells: readonly SheetCell[], options?: AffectedOptions): AffectedAnswer;
-  recalculate(
-    typed: readonly TypedInput[],
-    forced?: readonly SheetCell[],
-    rowsNow?: HiddenRows | null,
-    options?: RecalcOptions,
-  ): RecalcAnswer;
-  /** For one over the workbook that another was asked about, with nothing but rows and columns moved since. */
-  goOnFrom(before: Calculator, since: MovedSince): void;
-  /** For one that is kept while another is asked: very many values that lay over its workbook are not kept with it. */
-  letGoOfMany(): void;
-  /** Why the formula does not reproduce what the file stores for it, as a phrase after its place; null when it does. */
-  selfCheck(formula: CalcFormula): string | null;
-  /** Works everything out in short steps, held to nothing; each says how far it is, from 0 to 1. */
-  workAll(): Generator<number, WorkedAll, void>;
-  subtotalReaders(changed: ReadonlyMap<SheetKey, ReadonlySet<number>>): readonly CalcFormula[];
-  /** The file's dynamic arrays that fill one of these cells, or are kept from it, or stand in it. */
-  arraysOver(blocks: readonly SheetArea[]): readonly CalcFormula[];
-  evaluateAt(
-    sheet: SheetKey,
-    row: number,
-    col: number,
-  ): { readonly value: PlainValue } | { readonly problem: string } | null;
-  evaluateRule(sheet: SheetKey, row: number, col: number, text: string, anchor: CellPlace): PlainValue | null;
-  evaluateRuleWith(
-    typed: readonly (ValueInput | FormulaInput)[],
-    sheet: SheetKey,
-    row: number,
-    col: number,
-    text: string,
-    anchor: CellPlace,
-  ): { readonly ok: true; readonly value: PlainValue } | CalcRefusal;
-  cellsNamed(sheet: SheetKey, text: string, at?: RulePlace): readonly SheetArea[] | null;
-  /** A piece of the formula in a cell worked out there, for stepping through it; null when it cannot be. */
-  workPiece(sheet: SheetKey, row: number, col: number, text: string): PieceAnswer | null;
-  formulaAt(sheet: SheetKey, row: number, col: number): CalcFormula | null;
-  /** What a formula comes to wherever it stands; null for one that has to stand in its cell to be worked out. */
-  answerAlone(text: string): AnswerAlone | null;
-  /** What Excel would not take of the functions that a formula outside the cells calls, as a phrase after "it". */
-  callsProblem(sheet: SheetKey, tree: FormulaNode): string | null;
-  answerKind(sheet: SheetKey, tree: FormulaNode): AnswerKind;
-  readersOf(sheet: SheetKey, row: number, col: number): readonly CalcFormula[];
-  readsOf(formula: CalcFormula): readonly AreaRead[];
-  /** Whether a formula of the file takes of a block or a table what stands in its own row or column. */
-  takesBeside(formula: CalcFormula): boolean;
-  /** Finds the readers of every cell in short steps, before somebody waits for them. */
-  readAhead(): Generator<void, void, void>;
-  functionsOf(formula: CalcFormula): ReadonlySet<string>;
-  /** In lower case; "*" stands for every name. */
-  namesReached(formula: CalcFormula): ReadonlySet<string>;
-  /**
-   * What the formula at a cell would come to were another to hold a value, over everything that lies over the file now.
-   * Null where no trial by itself would do.
-   */
-  trialOf(cell: SheetCell, at: SheetCell, proven: readonly SheetCell[]): Trial | null;
-  readonly model: CalcModel;
-  sheetOf(sheet: SheetKey): CalcSheet | null;
-  /** The what-if table whose body holds the cell. */
-  whatIfAt(sheet: SheetKey, row: number, col: number): CalcFormula | null;
-};
-
 // ---------------------------------------------------------------- the calculator's own state
 
 /**

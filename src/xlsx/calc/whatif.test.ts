@@ -3,7 +3,8 @@ import { test } from 'node:test';
 import { cell, madeCalc } from '../../../test/calculator.ts';
 import { together } from '../formula/budget.ts';
 import { bothCorners } from '../read/areas.ts';
-import type { Calculator, RecalcAnswer } from './types.ts';
+import type { Calculator } from './index.ts';
+import type { RecalcAnswer } from './types.ts';
 import { barText } from './whatif.ts';
 
 const body = (ref: string, attrs: string, value: number) => ({

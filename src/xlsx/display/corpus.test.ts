@@ -4,8 +4,7 @@
  */
 import assert from 'node:assert/strict';
 import { corpusTest } from '../../../test/shared.ts';
-import { buildCalc } from '../calc/index.ts';
-import type { Calculator } from '../calc/types.ts';
+import { buildCalc, type Calculator } from '../calc/index.ts';
 import type { PlainValue } from '../formula/types.ts';
 import { Unsupported } from '../formula/values.ts';
 import { EN_US } from '../numbers/numfmt.ts';

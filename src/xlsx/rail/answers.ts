@@ -6,7 +6,7 @@
 import { BookMoves } from '../write/linemoves.ts';
 import { withTick } from '../write/ticks.ts';
 import { clearedNow, emptied } from './cells/clear.ts';
-import { listProblem, ruleAtNow, ruleProblem } from './features/entryrulesasked.ts';
+import { ruleAnswer } from './features/entryrulesasked.ts';
 import { linksNow } from './features/links.ts';
 import { bookLockNow, lockedCell, lockOfPart, lockStops } from './features/locks.ts';
 import { namesChanged, namesNow } from './features/names.ts';
@@ -38,9 +38,7 @@ export const ANSWERS: Questions = {
   mergesNow,
   lockedCell,
 
-  ruleAtNow,
-  listProblem,
-  ruleProblem,
+  ruleAnswer,
   rulesBack,
 
   hiddenNow,

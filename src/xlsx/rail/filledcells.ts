@@ -209,7 +209,7 @@ function busyRows(
   busy: ReadonlySet<number>,
 ): ReadonlySet<number> {
   const apart = new Set<number>();
-  const scan = scanOf(rail, part);
+  const { scan } = replay.settled.get(part) ?? { scan: scanOf(rail, part) };
   const styled = replay.lines.get(part)?.rows;
   for (const { area } of blocks) {
     const add = (row: number): void => {

@@ -6,12 +6,11 @@
  */
 
 import { SheetGrids } from '../calc/grid.ts';
-import { buildCalc, type Renamed } from '../calc/index.ts';
+import { buildCalc, type Calculator, type Renamed } from '../calc/index.ts';
 import type {
   AddedSheet,
   CalcFormula,
   CalcOptions,
-  Calculator,
   LeftCell,
   MovedSince,
   SheetCell,
@@ -198,7 +197,12 @@ export function fileFormatsOn(rail: RailState, part: string): (row: number, col:
   const moves = frame(rail).moves?.of(part);
   if (moves === undefined || rail.ask.summaryOn(rail, part) !== null) return () => false;
   const { rows, cols } = moves;
-  return (row, col) => !rows.isMade(row) && !cols.isMade(col);
+  let last = { row: 0, isMade: false };
+  return (row, col) => {
+    // Cells are asked about row by row, by the hundred thousand.
+    if (row !== last.row) last = { row, isMade: rows.isMade(row) };
+    return !last.isMade && !cols.isMade(col);
+  };
 }
 
 /** A part's text in the frame, '' for one that a change took away. */

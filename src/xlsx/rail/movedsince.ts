@@ -88,10 +88,15 @@ function changedWhere(rail: RailState, { part, area }: LedEntry, own: ReadonlySe
 /** What followed the cells, and would go on reading where they were. */
 function followerChanged(rail: RailState, own: ReadonlySet<number>): string | null {
   const isOwn = (entry: RailEntry): boolean => own.has(changeOf(entry));
-  const one = inOrder(rail, 'name', 'drawn', 'thing', 'sparklines').find(
+  const one = inOrder(rail, 'name', 'drawn', 'thing', 'sparklines', 'sift').find(
     top => !isOwn(top) && [...layersAt(rail, top)].some(isOwn),
   );
-  return one ? (one.kind === 'name' ? `the name ${one.ref}` : 'something that draws them') : null;
+  if (!one) return null;
+  return one.kind === 'name'
+    ? `the name ${one.ref}`
+    : one.kind === 'sift'
+      ? 'the sift on them'
+      : 'something that draws them';
 }
 
 const isFormula = (entry: RailEntry): boolean => entry.kind === 'value' && entry.value.kind === 'f';
@@ -129,6 +134,14 @@ function fileHolds(rail: RailState, part: string, cell: CellPlace, clears: reado
   return holds;
 }
 
+/** The cells that a change gave a link, a note or a comment, or took one from. */
+function besideCells(entry: RailEntry): readonly { readonly part: string; readonly area: Area }[] {
+  if (entry.kind === 'link') return [entry];
+  return entry.kind === 'note' || entry.kind === 'thread'
+    ? [{ part: entry.part, area: oneCell(entry.row, entry.col) }]
+    : [];
+}
+
 // ---- What was moved on since ----------------------------------------------------------------------------------------------------
 
 /** Whether newer moves took along what the change put into cells, or would have taken what it emptied. */
@@ -155,13 +168,15 @@ function movedOn(
       const at = layers.findIndex(one => one.kind === 'rules' && one.follows && changeOf(one) === changeOf(moved));
       return at >= 0 && layers.slice(at).some(one => own.has(changeOf(one)));
     });
-  const rulesBack = rail.ask.rulesBack(rail, entry => own.has(changeOf(entry)));
+  // A rule, a link or a note would come back to where cells were, or go on with them.
+  const beside = [...rail.ask.rulesBack(rail, entry => own.has(changeOf(entry))), ...change.flatMap(besideCells)];
+  const links = inOrder(rail, 'link');
   for (const moved of since) {
-    if (readOn(moved)) return said(moved);
+    if (readOn(moved) || links.some(link => liesUnder(link, moved))) return said(moved);
     const part = partOfSheet(rail, sourceOf(moved));
     const from = leftBy(moved);
     if (from === null || part === null) continue;
-    if (rulesBack.some(one => one.part === part && meets(one.area, from))) return said(moved);
+    if (beside.some(one => one.part === part && meets(one.area, from))) return said(moved);
     let took = false;
     eachCellOf(from, (row, col) => {
       took ||= liesUnder(standingIn(rail, placeKey(part, row, col)), moved);

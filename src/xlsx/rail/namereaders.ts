@@ -2,7 +2,8 @@
  * Who reads a name: formulas in cells, which are worked out again when it changes, other names, and what stands in no cell,
  * which this app does not work out and which therefore keeps the names that it reads as they are.
  */
-import type { CalcFormula, Calculator, SheetCell } from '../calc/types.ts';
+import type { Calculator } from '../calc/index.ts';
+import type { CalcFormula, SheetCell } from '../calc/types.ts';
 import { parseFormula } from '../formula/references.ts';
 import { specItems } from '../formula/structured.ts';
 import { partText } from '../read/parts.ts';
@@ -44,6 +45,17 @@ function* fileFormulas(rail: RailState, calc: Calculator): Generator<readonly [C
   }
 }
 
+/** Finds something in formulas, once for all that say the same on a sheet: a table's column often does in each of its rows. */
+function onceByText<T>(find: (formula: CalcFormula) => T): (formula: CalcFormula) => T {
+  const found = new Map<object, T>();
+  return formula => {
+    const { said } = (formula.master ?? formula).memo;
+    const known = found.get(said) ?? find(formula);
+    found.set(said, known);
+    return known;
+  };
+}
+
 type Callers = ReadonlyMap<string, readonly SheetCell[]>;
 
 /** By calculator: the file's formulas never change while it lives. */
@@ -54,10 +66,11 @@ function callersOf(rail: RailState): Callers {
   const known = callersKnown.get(calc);
   if (known) return known;
   const callers = new Map<string, SheetCell[]>();
+  const namesReached = onceByText(formula => calc.namesReached(formula));
   for (const [formula, cell] of fileFormulas(rail, calc)) {
     // A what-if table says no formula of its own; the one it works out is a cell's.
     if (formula.t === 'dataTable') continue;
-    for (const name of calc.namesReached(formula)) file(callers, name, cell);
+    for (const name of namesReached(formula)) file(callers, name, cell);
   }
   callersKnown.set(calc, callers);
   return callers;
@@ -97,8 +110,9 @@ function readersOfTables(rail: RailState): Callers {
   const known = tableReadersKnown.get(calc);
   if (known) return known;
   const readers = new Map<string, SheetCell[]>();
+  const tablesRead = onceByText(formula => new Set(tablesIn((formula.master ?? formula).text)));
   for (const [formula, cell] of fileFormulas(rail, calc)) {
-    for (const table of new Set(tablesIn((formula.master ?? formula).text))) file(readers, table, cell);
+    for (const table of tablesRead(formula)) file(readers, table, cell);
   }
   // Those as opened: who reads a name that changed is worked out again anyway.
   for (const { name, text } of namesIn(original(rail, rail.book.workbookPart).text)) {

@@ -5,12 +5,12 @@
  * `recalculation` is the gate that every change passes last: an answer, or the clause that the change is refused with.
  */
 import { cellOfKey } from '../calc/cellkey.ts';
+import type { Calculator } from '../calc/index.ts';
 import { LayeredList, type MadeBelow, type MadeList } from '../calc/layeredlist.ts';
 import { TOO_MUCH, tooMuch } from '../calc/state.ts';
 import type {
   CalcFormula,
   CalcResult,
-  Calculator,
   FilledCells,
   SheetCell,
   TypedInput,

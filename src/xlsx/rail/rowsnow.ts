@@ -226,8 +226,8 @@ function defaultPx(rail: RailState, part: string): number {
   return defaultColWidth === null ? defaultColPx(baseColWidth, rail.dpr, font) : colPx(defaultColWidth, rail.dpr, font);
 }
 
-export const rowsNowMembers = (rail: RailState) => ({
-  rowsOf: (part: string) => rowsNow(rail, part),
-  colsOf: (part: string) => colsNow(rail, part).touched,
-  rowHiddenNow: (part: string, row: number) => rowNow(rail, part, row).hidden,
-});
+export const rowsNowMembers = {
+  rowsOf: rowsNow,
+  colsOf: (rail: RailState, part: string) => colsNow(rail, part).touched,
+  rowHiddenNow: (rail: RailState, part: string, row: number) => rowNow(rail, part, row).hidden,
+};

@@ -60,8 +60,8 @@ function retitleProblem(rail: RailState, key: SheetKey, thing: ThingNow): string
     : titleProblem(chart.text);
 }
 
-export const thingChecksMembers = (rail: RailState) => ({
-  moveProblem,
-  removeProblem: (sheet: SheetKey, thing: ThingNow) => removeProblem(rail, sheet, thing),
-  retitleProblem: (sheet: SheetKey, thing: ThingNow) => retitleProblem(rail, sheet, thing),
-});
+export const thingChecksMembers = {
+  moveProblem: (_rail: RailState, thing: ThingNow) => moveProblem(thing),
+  removeProblem,
+  retitleProblem,
+};

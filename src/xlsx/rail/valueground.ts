@@ -3,6 +3,7 @@
  * entries they are. It is never changed.
  */
 import { MapView } from '../read/mapview.ts';
+import { placeKey } from './kinds.ts';
 import { isPlainValue, PlainValues } from './plainvalues.ts';
 import type { EntryKey, PlaceKey, ValueEntry } from './types/entries.ts';
 
@@ -55,10 +56,19 @@ export type ValuesOn = Iterable<ValueEntry> & {
   readonly count: number;
   readonly plain: PlainValues;
   readonly places: readonly [from: number, to: number];
-  /** By place, those that are left out of them; null for none. */
-  readonly left: Uint8Array | null;
+  /** Those that are left out of them; null for none. */
+  readonly left: ValuesLeft | null;
   readonly others: readonly ValueEntry[];
 };
+
+/** Some of the values on a part: by place among the plain ones, and the keys of others. */
+export type ValuesLeft = { readonly places: Uint8Array; readonly others: ReadonlySet<PlaceKey> };
+
+/** With the values at some more places. */
+export const withPlaces = (left: ValuesLeft | undefined, more: Uint8Array | undefined): ValuesLeft | null =>
+  left && more
+    ? { ...left, places: left.places.map((is, place) => is | more[place]!) }
+    : (left ?? (more ? { places: more, others: new Set() } : null));
 
 /** The keys under which one ground does not hold what another does. */
 export function* unlikeValues(ground: Values, other: Values): Generator<EntryKey> {
@@ -70,14 +80,17 @@ export function* unlikeValues(ground: Values, other: Values): Generator<EntryKey
 
 const othersByPart = new WeakMap<Values, ReadonlyMap<string, readonly ValueEntry[]>>();
 
-export function valuesOn(values: Values, part: string, left: Uint8Array | null = null): ValuesOn {
+const NO_OTHERS: readonly ValueEntry[] = [];
+
+export function valuesOn(values: Values, part: string, left: ValuesLeft | null = null): ValuesOn {
   const [plain, others] = [plainValues(values), otherValues(values)];
   const byPart = othersByPart.get(others) ?? Map.groupBy(others.values(), entry => entry.part);
   othersByPart.set(others, byPart);
-  const here = byPart.get(part) ?? [];
+  const all = byPart.get(part) ?? NO_OTHERS;
+  const here = left?.others.size ? all.filter(({ row, col }) => !left.others.has(placeKey(part, row, col))) : all;
   const [from, to] = plain.on(part);
   let count = to - from + here.length;
-  if (left !== null) for (let place = from; place < to; place++) count -= left[place]!;
+  if (left !== null) for (let place = from; place < to; place++) count -= left.places[place]!;
   return {
     count,
     plain,
@@ -85,7 +98,7 @@ export function valuesOn(values: Values, part: string, left: Uint8Array | null =
     left,
     others: here,
     *[Symbol.iterator]() {
-      for (let place = from; place < to; place++) if (left?.[place] !== 1) yield plain.at(place);
+      for (let place = from; place < to; place++) if (left?.places[place] !== 1) yield plain.at(place);
       yield* here;
     },
   };

@@ -65,6 +65,7 @@ export class AxisMoves {
 
   /** Whether a line was inserted. */
   isMade(line: number): boolean {
+    if (this.made.length === 0) return false;
     const run = this.made[firstNot(this.made.length, at => this.made[at]!.at <= line) - 1];
     return run !== undefined && line < run.at + run.count;
   }

@@ -148,9 +148,12 @@ const NOTHING_SAID: RowAttributes = new Map();
  */
 function saidAfter({ text, scan, now }: RowsAhead, row: number, before: RowAttributes, attrs: RowAttributes) {
   const unsaid = [...before.keys()].filter(name => !attrs.has(name));
-  if (unsaid.length === 0) return attrs;
   const [{ row: opened }, { row: written }] = [rowAt(scan, row), rowAt(now, row)];
-  if (!written || written.start === written.end) return null;
+  const isEmpty = !written || written.start === written.end;
+  // A row that was put in only to say something, and says it no more.
+  if (isEmpty && !opened && [...attrs.values()].every(value => value === null)) return null;
+  if (unsaid.length === 0) return attrs;
+  if (isEmpty) return null;
   if (!opened && hidesUnlisted(scan)) return null;
   const tag = opened ? (opened.own ?? text).slice(opened.tag, opened.start) : `<row r="${row}">`;
   const own = readTag(tag, 0)?.attrs;
@@ -161,7 +164,7 @@ function saidAfter({ text, scan, now }: RowsAhead, row: number, before: RowAttri
 const NONE: ReadonlyMap<number, never> = new Map<number, never>();
 
 /** A sheet whose cell table closes itself, with one that rows can be put into. */
-function withTable(text: string, scan: ScannedSheet): Pick<WrittenRows, 'text' | 'scan'> {
+export function withTable(text: string, scan: ScannedSheet): Pick<WrittenRows, 'text' | 'scan'> {
   const table = scan.rows.length === 0 ? findTag(text, 'sheetData') : null;
   if (!table?.empty) return { text, scan };
   const tag = opened(text.slice(table.start, table.end));

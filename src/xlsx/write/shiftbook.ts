@@ -5,7 +5,8 @@
  * What moves is what Excel moves. Where a link points inside the workbook is left as it is.
  */
 
-import type { CalcFormula, Calculator } from '../calc/types.ts';
+import type { Calculator } from '../calc/index.ts';
+import type { CalcFormula } from '../calc/types.ts';
 import { functionsThat } from '../formula/functions/index.ts';
 import type { SheetKey } from '../formula/types.ts';
 import { partText } from '../read/parts.ts';

@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { type MadeSheet, sheetXml } from '../../../../test/book.ts';
 import { blockNamed } from '../../../../test/places.ts';
-import { madeSession } from '../../../../test/session.ts';
+import { madeSession, shown } from '../../../../test/session.ts';
 
 test('totals and summary tables of a sifted list reach over the column added beside its buttons', t => {
   const cells: MadeSheet = {
@@ -14,4 +14,18 @@ test('totals and summary tables of a sifted list reach over the column added bes
     assert.partialDeepStrictEqual(session.summaryList(0, blockNamed(cell)), { ok: true, ref: 'A1:C3' }, cell);
     assert.partialDeepStrictEqual(session.listInfo(0, blockNamed(cell)), { ok: true, block: 'A1:C4' }, cell);
   }
+});
+
+test('repeats take along what is worked out beside the buttons, and it can be sorted by', t => {
+  const cells: MadeSheet = {
+    ...{ A1: 'Town', A2: 'Ely', A3: 'Ely', A4: 'Ayr', B1: 'Land', B2: ['=A2&"!"', 'Ely!'] },
+    ...{ B3: ['=A3&"!"', 'Ely!'], B4: ['=A4&"!"', 'Ayr!'] },
+  };
+  const session = madeSession(t, { List: sheetXml(cells, '<autoFilter ref="A1:A4"/>') });
+  const info = session.rowsInfo(0, blockNamed('A2'));
+  assert.partialDeepStrictEqual(info, { ok: true, block: 'A1:B4', headings: true });
+  assert.partialDeepStrictEqual(session.removeRepeats(0, blockNamed('A1:B4'), { columns: [1, 2], headings: true }), {
+    removed: 1,
+  });
+  assert.deepEqual([shown(session, 'B3'), shown(session, 'B4')], ['Ayr!', '']);
 });

@@ -367,7 +367,11 @@ function rowsInfo(
 ): RowsInfo | Question | Refusal {
   const index = positionOf(session, key);
   const block = rowsBlock(session, index, chosen, alone);
-  return block.ok ? { ...infoOf(session, index, block), ...(alone ? { alone } : {}) } : block;
+  if (!block.ok) return block;
+  // A person may sort by what was worked out beside the buttons since, and it goes where its records go.
+  const isRound = isOneCell(chosen) && !alone && block.table === null && hasButtons(session, index, block.area);
+  const { area } = isRound ? withBesideButtons(session, index, block.area) : block;
+  return { ...infoOf(session, index, { ...block, area }), ...(alone ? { alone } : {}) };
 }
 
 export function infoOf(session: SessionState, index: number, block: ListBlock): BlockInfo {

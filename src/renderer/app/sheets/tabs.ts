@@ -263,7 +263,11 @@ export async function showNext(dir: 1 | -1): Promise<void> {
     return at < 0 ? undefined : visible[at + dir];
   };
   if (!canPoint()) {
-    await comeTo(next);
+    await comeTo(() => {
+      const index = next();
+      if (index === undefined) note(`This sheet is the ${dir < 0 ? 'first' : 'last'}.`, { brief: true });
+      return index;
+    });
     return;
   }
   const index = next();

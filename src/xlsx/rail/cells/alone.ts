@@ -14,6 +14,4 @@ function writtenAlone(rail: RailState, text: string): FormulaAlone | null {
   return unspelled(rail, numFmtId) ? null : { value: { kind: 'f', text, result: fromCalc(answer.value) }, numFmtId };
 }
 
-export const aloneMembers = (rail: RailState) => ({
-  writtenAlone: (text: string) => writtenAlone(rail, text),
-});
+export const aloneMembers = { writtenAlone };

@@ -3,7 +3,6 @@ import type { SheetKey, TableRecord } from '../../formula/types.ts';
 import { parseRange } from '../../read/sheet.ts';
 import type { Area } from '../../read/types.ts';
 import { areaRef, covers, meets } from '../areas.ts';
-import { siftNow } from '../features/siftedrows.ts';
 import { heldBySparklines, SPARKLINE_CELLS } from '../features/sparklines.ts';
 import { partOfSheet } from '../identity.ts';
 import { objectsNow } from '../objects.ts';
@@ -27,8 +26,6 @@ export function besideCells(
   const inWay = (area: Area): boolean => areas.some(one => meets(one, area));
   const joined = rail.ask.mergesNow(rail, part).find(one => inWay(one) && !(from && covers(from, one)));
   if (joined) return `${areaRef(joined)} is a merged area, which this would part. Separate its cells first.`;
-  const stays = from && staysBehind(rail, part, from);
-  if (stays) return stays;
   // On their own sheet they go along.
   const goes = (area: Area): boolean => areas.length > 1 && from !== null && covers(from, area);
   const sparkline = heldBySparklines(rail, part, SPARKLINE_CELLS)
@@ -40,14 +37,6 @@ export function besideCells(
       : `${areaRef(sparkline)} has a sparkline, which these cells would go over. Put them elsewhere.`;
   }
   return tableProblem(rail, sheet, inWay);
-}
-
-/** Sift buttons go with their cells in Excel: here they are on the sheet, and would not. */
-function staysBehind(rail: RailState, part: string, from: Area): string | null {
-  const sift = siftNow(rail, part, null);
-  return sift && !sift.off && covers(from, sift.area)
-    ? `${areaRef(sift.area)} has sift buttons, which would stay behind. Take them off first, then move the list.`
-    : null;
 }
 
 function tableProblem(rail: RailState, sheet: SheetKey, inWay: (area: Area) => boolean): string | null {

@@ -306,7 +306,4 @@ function emptyTyped(rail: RailState, part: string, area: Area, typed: readonly V
   putValues(rail, values);
 }
 
-export const clearMembers = (rail: RailState) => ({
-  clear: (sheet: SheetKey, block: Area) => clear(rail, sheet, block),
-  clearedCells: () => clearedCells(rail),
-});
+export const clearMembers = { clear, clearedCells };

@@ -1,5 +1,3 @@
-/** What the room of cells adds to the rail. */
-import type { RailState } from '../types/state.ts';
 import { aloneMembers } from './alone.ts';
 import { clearMembers } from './clear.ts';
 import { moveMembers } from './move.ts';
@@ -8,12 +6,12 @@ import { pasteMembers } from './paste.ts';
 import { piecesMembers } from './shownpieces.ts';
 import { typingMembers } from './typing.ts';
 
-export const cellsMembers = (rail: RailState) => ({
-  ...typingMembers(rail),
-  ...aloneMembers(rail),
-  ...clearMembers(rail),
-  ...pasteMembers(rail),
-  ...moveMembers(rail),
-  ...piecesMembers(rail),
-  ...namesThereMembers(rail),
-});
+export const cellsMembers = {
+  ...typingMembers,
+  ...aloneMembers,
+  ...clearMembers,
+  ...pasteMembers,
+  ...moveMembers,
+  ...piecesMembers,
+  ...namesThereMembers,
+};

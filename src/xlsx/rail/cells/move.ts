@@ -14,6 +14,7 @@ import { putFollowing } from '../features/followers.ts';
 import { formulaHidden, formulaHiddenAt } from '../features/locks.ts';
 import { movePrinted, printedStays } from '../features/paper.ts';
 import { moveRules, rulesStay } from '../features/rulemoves.ts';
+import { moveSift, siftStays } from '../features/sifts.ts';
 import { moveSparklines } from '../features/sparklines.ts';
 import { withRowsRead } from '../frame.ts';
 import { sheetInfo } from '../identity.ts';
@@ -51,25 +52,19 @@ const TOGETHER = { merged: false } as const;
 
 const BLANK: CellValue = { kind: 'blank', v: null };
 
-export const move = (
-  rail: RailState,
-  sheet: SheetKey,
-  src: Area,
-  top: number,
-  left: number,
-  options: MoveOptions = {},
-): LedMade | Refusal => withRowsRead(rail, [sheet], () => moveCells(rail, sheet, src, sheet, top, left, options));
+export const move = (rail: RailState, sheet: SheetKey, src: Area, top: number, left: number, options?: MoveOptions) =>
+  moveAcross(rail, sheet, src, sheet, top, left, options);
 
 const moveAcross = (
   rail: RailState,
-  srcSheet: SheetKey,
+  source: SheetKey,
   src: Area,
-  dstSheet: SheetKey,
+  target: SheetKey,
   top: number,
   left: number,
   options: MoveOptions = {},
 ): LedMade | Refusal =>
-  withRowsRead(rail, [srcSheet, dstSheet], () => moveCells(rail, srcSheet, src, dstSheet, top, left, options));
+  withRowsRead(rail, [source, target], () => moveCells(rail, source, src, target, top, left, options));
 
 function moveCells(
   rail: RailState,
@@ -111,6 +106,7 @@ function moveCells(
     blockProblem(rail, block) ??
     rulesStay(rail, block) ??
     printedStays(rail, block) ??
+    siftStays(rail, block) ??
     (joined.length > 0 ? rail.ask.lockStops(rail, source, 'join', null) : null) ??
     joinsProblem(rail, target, joined.map(moved));
   if (problem) return refused(problem);
@@ -154,6 +150,7 @@ function moveCells(
       if (!across) moveSparklines(rail, block, group);
       carryBlock(rail, block, group);
       movePrinted(rail, block, group);
+      if (!across) moveSift(rail, block, group);
       moveRules(rail, block, { ...rewrites, ...rewrites.following }, group);
     },
     { heights: false, left: 'So the cells are left where they are.' },
@@ -292,9 +289,4 @@ function leave(
   return checks.reached();
 }
 
-export const moveMembers = (rail: RailState) => ({
-  move: (sheet: SheetKey, src: Area, top: number, left: number, options?: MoveOptions) =>
-    move(rail, sheet, src, top, left, options),
-  moveAcross: (from: SheetKey, src: Area, to: SheetKey, top: number, left: number, options?: MoveOptions) =>
-    moveAcross(rail, from, src, to, top, left, options),
-});
+export const moveMembers = { move, moveAcross };

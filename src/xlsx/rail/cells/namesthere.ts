@@ -39,6 +39,4 @@ export function namesThere(rail: RailState, from: SheetKey, to: SheetKey): Names
   };
 }
 
-export const namesThereMembers = (rail: RailState) => ({
-  namesThere: (from: SheetKey, to: SheetKey) => namesThere(rail, from, to),
-});
+export const namesThereMembers = { namesThere };

@@ -225,9 +225,4 @@ function gather(
   return why === null ? null : refused(why);
 }
 
-export const pasteMembers = (rail: RailState) => ({
-  paste: (sheet: SheetKey, top: number, left: number, cells: PastedCells, options?: PasteOptions) =>
-    paste(rail, sheet, top, left, cells, options),
-  pasteProblem: (sheet: SheetKey, top: number, left: number, height: number, width: number, does?: string) =>
-    pasteProblem(rail, sheet, top, left, height, width, does),
-});
+export const pasteMembers = { paste, pasteProblem };

@@ -89,14 +89,15 @@ function clearPieces(
   return paste(rail, sheet, top, left, items, { how: 'values', extra: { words } });
 }
 
-export const piecesMembers = (rail: RailState) => ({
+export const piecesMembers = {
   formatPieces: (
+    rail: RailState,
     sheet: SheetKey,
     area: Area,
     pieces: readonly Area[],
     changes: readonly (readonly [string, FormatValue])[],
     words: string,
   ) => withRowsRead(rail, [sheet], () => formatPieces(rail, sheet, area, pieces, changes, words)),
-  clearPieces: (sheet: SheetKey, area: Area, pieces: readonly Area[], words: string) =>
+  clearPieces: (rail: RailState, sheet: SheetKey, area: Area, pieces: readonly Area[], words: string) =>
     withRowsRead(rail, [sheet], () => clearPieces(rail, sheet, area, pieces, words)),
-});
+};

@@ -184,12 +184,7 @@ export function typedEntry(
 
   if (!copied && (!asked || asked.rules)) {
     const blankAlready = (prev ? prev.value.kind : was.kind) === 'blank' && value.kind === 'blank';
-    const rule = blankAlready ? null : rail.ask.ruleAtNow(rail, part, row, col);
-    const said = !rule
-      ? null
-      : rule.type === 'list'
-        ? rail.ask.listProblem(rail, sheet, row, col, rule, value, input, keepList)
-        : rail.ask.ruleProblem(rail, sheet, row, col, rule, value, keepList);
+    const said = blankAlready ? null : rail.ask.ruleAnswer(rail, { sheet, part, row, col }, value, input, keepList);
     if (typeof said === 'string') return refused(said);
     if (said) return { ok: false, ...said };
   }
@@ -572,9 +567,4 @@ function spillInFile(rail: RailState, sheet: SheetKey, part: string, row: number
   return cell?.attrs.has('cm') ? (calcNow(rail).calc.formulaAt(sheet, row, col)?.area ?? null) : null;
 }
 
-export const typingMembers = (rail: RailState) => ({
-  type: (sheet: SheetKey, row: number, col: number, input: string, options?: TypeOptions) =>
-    type(rail, sheet, row, col, input, options),
-  signedFormula: (sheet: SheetKey, row: number, col: number, input: string) =>
-    signedFormula(rail, sheet, row, col, input),
-});
+export const typingMembers = { type, signedFormula };

@@ -41,8 +41,4 @@ export const calcModeFeature: RailFeature = {
   },
 };
 
-export const calcModeMembers = (rail: RailState) => ({
-  calcModeNow: () => calcModeNow(rail),
-  setCalcMode: (manual: boolean) => setCalcMode(rail, manual),
-  calcModeChanged: () => calcModeChanged(rail),
-});
+export const calcModeMembers = { calcModeNow, setCalcMode, calcModeChanged };

@@ -261,7 +261,4 @@ function without(area: Area, inside: Area): readonly Area[] {
   ].filter(one => one.top <= one.bottom && one.left <= one.right);
 }
 
-export const carriedMembers = (rail: RailState) => ({
-  carriedProblem: (sheet: SheetKey, block: Area) => carriedProblem(rail, sheet, block),
-  carry: (sheet: SheetKey, went: LinesWent, group: number) => carry(rail, sheet, went, group),
-});
+export const carriedMembers = { carriedProblem, carry };

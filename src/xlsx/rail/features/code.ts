@@ -80,9 +80,4 @@ export const codeFeature: RailFeature = {
   },
 };
 
-export const codeMembers = (rail: RailState) => ({
-  projectPart: () => projectPart(rail),
-  projectNow: () => projectNow(rail),
-  codeProblem: () => codeProblem(rail),
-  changeCode: (module: ModuleCode, words: string) => changeCode(rail, module, words),
-});
+export const codeMembers = { projectPart, projectNow, codeProblem, changeCode };

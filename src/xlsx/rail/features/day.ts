@@ -55,9 +55,4 @@ function joinDay(rail: RailState): boolean {
   return made !== undefined;
 }
 
-export const dayMembers = (rail: RailState) => ({
-  dayNow: () => todayOf(rail),
-  beginDay: (today: Today) => beginDay(rail, today),
-  joinDay: () => joinDay(rail),
-  workOutFor: (today: Today) => workOutFor(rail, today),
-});
+export const dayMembers = { dayNow: todayOf, beginDay, joinDay, workOutFor };

@@ -80,6 +80,4 @@ function writeDetails(rail: RailState, replay: Replay): void {
 
 export const detailsFeature: RailFeature = { steps: { details: writeDetails } };
 
-export const detailsMembers = (rail: RailState) => ({
-  setDetail: (field: string, value: unknown) => setDetail(rail, field, value),
-});
+export const detailsMembers = { setDetail };

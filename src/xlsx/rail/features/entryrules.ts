@@ -205,8 +205,4 @@ export const entryRulesFeature: RailFeature = {
   sheetSteps: { rules: writeRules },
 };
 
-export const entryRulesMembers = (rail: RailState) => ({
-  setRules: (sheet: SheetKey, block: Area, rule: RuleWanted | null) => setRules(rail, sheet, block, rule),
-  rulesNow: (part: string) => rulesNow(rail, part),
-  ruleFormula: (sheet: SheetKey, typed: string, isList: boolean) => ruleFormula(rail, sheet, typed, isList),
-});
+export const entryRulesMembers = { setRules, rulesNow, ruleFormula };

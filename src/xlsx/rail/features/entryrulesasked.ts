@@ -2,7 +2,8 @@
  * What a cell's entry rule says to what is typed into it: it goes in, it is refused, or the person is asked first, as
  * Excel's alert does. Only typing is held to the rules.
  */
-import type { Calculator, FormulaInput, RulePlace, ValueInput } from '../../calc/types.ts';
+import type { Calculator } from '../../calc/index.ts';
+import type { FormulaInput, RulePlace, SheetCell, ValueInput } from '../../calc/types.ts';
 import { numberText } from '../../formula/coerce.ts';
 import type { PlainValue, SheetArea } from '../../formula/types.ts';
 import { isBlank, isError } from '../../formula/values.ts';
@@ -41,7 +42,7 @@ const filePlaces: (rail: RailState, part: string) => RulePlaces = keptFor((rail,
 );
 
 /** The rule on what a cell takes. The file may have tens of thousands, of which only that one is read. */
-export function ruleAtNow(rail: RailState, part: string, row: number, col: number): CellRule | null {
+function ruleAtNow(rail: RailState, part: string, row: number, col: number): CellRule | null {
   const made = entryAt(rail, 'rules', `ru:${part}`);
   return made ? acceptRule(made.rules, row, col) : ruleAmong(framed(rail, part), filePlaces(rail, part), row, col);
 }
@@ -73,16 +74,9 @@ function standingTyped(rail: RailState, extra: Typed): readonly Typed[] {
 }
 
 /** What a rule's formula comes to at the cell with the entry in it. */
-function ruleValue(
-  rail: RailState,
-  sheet: SheetKey,
-  row: number,
-  col: number,
-  text: string,
-  rule: CellRule,
-  value: CellValue,
-): PlainValue {
-  const typed = standingTyped(rail, { sheet, row, col, value: toCalc(value) });
+function ruleValue(rail: RailState, cell: SheetCell, text: string, rule: CellRule, value: CellValue): PlainValue {
+  const { sheet, row, col } = cell;
+  const typed = standingTyped(rail, { ...cell, value: toCalc(value) });
   const anchor = rule.anchor ?? { row, col };
   const { calc } = calcNow(rail);
   const answer = calc.evaluateRuleWith(typed, sheet, row, col, text.replace(/^=/, ''), anchor);
@@ -91,14 +85,9 @@ function ruleValue(
 }
 
 /** What a typed formula comes to in its cell; null where it does not work out, which typing itself refuses. */
-function answerOf(
-  rail: RailState,
-  sheet: SheetKey,
-  row: number,
-  col: number,
-  { text, block }: FormulaText,
-): CellValue | null {
-  const typed = standingTyped(rail, { sheet, row, col, formula: text, block });
+function answerOf(rail: RailState, cell: SheetCell, { text, block }: FormulaText): CellValue | null {
+  const { sheet, row, col } = cell;
+  const typed = standingTyped(rail, { ...cell, formula: text, block });
   const answer = calcNow(rail).calc.evaluateRuleWith(typed, sheet, row, col, cellRef(row, col), { row, col });
   return answer.ok ? fromCalc(answer.value) : null;
 }
@@ -202,24 +191,29 @@ function alerted(ref: string, rule: CellRule, sentence: string, keep: boolean): 
   return keep ? null : { ask: rule.errorStyle, why, title: rule.errorTitle };
 }
 
-export function ruleProblem(
+/** What the entry rule of a cell says to an entry, typed as `input`; one that it would ask about is kept where `keep` says so. */
+export function ruleAnswer(
   rail: RailState,
-  sheet: SheetKey,
-  row: number,
-  col: number,
-  rule: CellRule,
+  cell: SheetCell & { readonly part: string },
   entry: EntryValue,
+  input: string,
   keep: boolean,
 ): RuleAnswer {
-  if (!rule.showError || rule.type === 'none') return null;
-  const ref = cellRef(row, col);
-  const value = entry.kind === 'f' ? answerOf(rail, sheet, row, col, entry) : entry;
+  const rule = ruleAtNow(rail, cell.part, cell.row, cell.col);
+  if (!rule?.showError || rule.type === 'none') return null;
+  const value = entry.kind === 'f' ? answerOf(rail, cell, entry) : entry;
   if (value === null) return null;
+  if (rule.type !== 'list') return ruleProblem(rail, cell, rule, value, keep);
+  return listProblem(rail, cell, rule, value, entry.kind === 'f' ? String(value.v) : input, keep);
+}
+
+function ruleProblem(rail: RailState, cell: SheetCell, rule: CellRule, value: CellValue, keep: boolean): RuleAnswer {
+  const ref = cellRef(cell.row, cell.col);
   const mayBeBlank = value.kind !== 'blank' && rule.allowBlank && boundsRead(rule).length > 0;
-  if (mayBeBlank && overStanding(rail, calc => readsBlank(calc, sheet, { row, col }, rule))) return null;
+  if (mayBeBlank && overStanding(rail, calc => readsBlank(calc, cell.sheet, cell, rule))) return null;
   let held: ReturnType<typeof checkedBy>;
   try {
-    held = checkedBy(rail, rule, value, text => ruleValue(rail, sheet, row, col, text, rule, value));
+    held = checkedBy(rail, rule, value, text => ruleValue(rail, cell, text, rule, value));
   } catch (fault) {
     if (!(fault instanceof Cannot)) throw fault;
     return `${ref} has an entry rule this app could not work out (${fault.message}), so the cell is left as it is.`;
@@ -249,10 +243,9 @@ type ListCell = Extract<ListItems, { readonly cells: unknown }>['cells'][number]
 type ItemsNow = Extract<ListItems, { readonly literal: unknown }> | { readonly cells: readonly ListCell[] };
 
 /** What a list rule takes at a cell, as everything stands; null for a list that cannot be read. */
-function listItems(rail: RailState, sheet: SheetKey, row: number, col: number, rule: CellRule): ItemsNow | null {
-  const literal = offeredItems(rule.formula1);
+function listItems(rail: RailState, { sheet, row, col }: SheetCell, { formula1, anchor }: CellRule): ItemsNow | null {
+  const literal = offeredItems(formula1);
   if (literal) return { literal };
-  const { formula1, anchor } = rule;
   return formula1 ? overStanding(rail, calc => itemsNamed(calc, sheet, formula1, { row, col, anchor })) : null;
 }
 
@@ -280,28 +273,22 @@ function itemWords(rail: RailState, { kind, v, sheet, row, col }: ListCell): str
 
 const SHOWN_ITEMS = 6;
 
-export function listProblem(
+function listProblem(
   rail: RailState,
-  sheet: SheetKey,
-  row: number,
-  col: number,
+  cell: SheetCell,
   rule: CellRule,
-  entry: EntryValue,
-  input: string,
+  value: CellValue,
+  said: string,
   keep: boolean,
 ): RuleAnswer {
-  if (!rule.showError) return null;
-  const ref = cellRef(row, col);
-  const value = entry.kind === 'f' ? answerOf(rail, sheet, row, col, entry) : entry;
-  if (value === null) return null;
+  const ref = cellRef(cell.row, cell.col);
   if (value.kind === 'blank') {
     const sentence = `${ref} takes an entry from its list, and may not be left empty.`;
     return rule.allowBlank ? null : alerted(ref, rule, sentence, keep);
   }
-  const list = listItems(rail, sheet, row, col, rule);
+  const list = listItems(rail, cell, rule);
   // Excel leaves out a rule in error.
   if (!list) return null;
-  const said = entry.kind === 'f' ? String(value.v) : input;
   if (takenBy(list)(value, said)) return null;
   // A column of a table may say the same many times over.
   const items = new Map<string, string | ListCell>();

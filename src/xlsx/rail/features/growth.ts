@@ -292,9 +292,4 @@ function growRight(
   );
 }
 
-export const growthMembers = (rail: RailState) => ({
-  growDown: (sheet: SheetKey, target: string, bottom: number, options?: Options) =>
-    growDown(rail, sheet, target, bottom, options),
-  growRight: (sheet: SheetKey, target: string, headings: readonly string[], options?: Options) =>
-    growRight(rail, sheet, target, headings, options),
-});
+export const growthMembers = { growDown, growRight };

@@ -1,7 +1,7 @@
 /** The features of the rail: what each writes and answers, and the members it brings. */
 import { thingsFeature } from '../replay/thingparts.ts';
 import { thingChecksMembers } from '../thingchecks.ts';
-import type { RailFeature, RailState } from '../types/state.ts';
+import type { RailFeature } from '../types/state.ts';
 import { calcModeFeature, calcModeMembers } from './calcmode.ts';
 import { carriedMembers } from './carried.ts';
 import { codeFeature, codeMembers } from './code.ts';
@@ -24,7 +24,6 @@ import { renewedSummariesMembers } from './renewedsummaries.ts';
 import { ruleCopiesFeature, ruleCopiesMembers } from './rulecopies.ts';
 import { rulesBrokenMembers } from './rulesbroken.ts';
 import { scenariosFeature, scenariosMembers } from './scenarios.ts';
-import { siftsMembers } from './sifts.ts';
 import { siftsFeature } from './siftswritten.ts';
 import { sortMembers } from './sort.ts';
 import { sparklinesFeature } from './sparklines.ts';
@@ -69,36 +68,35 @@ export const features: readonly RailFeature[] = [
   whatIfFeature,
 ];
 
-export const featureMembers = (rail: RailState) => ({
-  ...calcModeMembers(rail),
-  ...dayMembers(rail),
-  ...viewMembers(rail),
-  ...paperMembers(rail),
-  ...locksMembers(rail),
-  ...siftsMembers(rail),
-  ...sortMembers(rail),
-  ...listRowsMembers(rail),
-  ...growthMembers(rail),
-  ...tableColumnsMembers(rail),
-  ...tableHeadingsMembers(rail),
-  ...entryRulesMembers(rail),
-  ...ruleCopiesMembers(rail),
-  ...rulesBrokenMembers(rail),
-  ...outlineMembers(rail),
-  ...subtotalsMembers(rail),
-  ...namesMembers(rail),
-  ...detailsMembers(rail),
-  ...codeMembers(rail),
-  ...linksMembers(rail),
-  ...carriedMembers(rail),
-  ...notesMembers(rail),
-  ...threadsMembers(rail),
-  ...thingsMembers(rail),
-  ...thingChecksMembers(rail),
-  ...ticksMembers(rail),
-  ...scenariosMembers(rail),
-  ...summariesMembers(rail),
-  ...olderSummariesMembers(rail),
-  ...renewedSummariesMembers(rail),
-  ...whatIfMembers(rail),
-});
+export const featureMembers = {
+  ...calcModeMembers,
+  ...dayMembers,
+  ...viewMembers,
+  ...paperMembers,
+  ...locksMembers,
+  ...sortMembers,
+  ...listRowsMembers,
+  ...growthMembers,
+  ...tableColumnsMembers,
+  ...tableHeadingsMembers,
+  ...entryRulesMembers,
+  ...ruleCopiesMembers,
+  ...rulesBrokenMembers,
+  ...outlineMembers,
+  ...subtotalsMembers,
+  ...namesMembers,
+  ...detailsMembers,
+  ...codeMembers,
+  ...linksMembers,
+  ...carriedMembers,
+  ...notesMembers,
+  ...threadsMembers,
+  ...thingsMembers,
+  ...thingChecksMembers,
+  ...ticksMembers,
+  ...scenariosMembers,
+  ...summariesMembers,
+  ...olderSummariesMembers,
+  ...renewedSummariesMembers,
+  ...whatIfMembers,
+};

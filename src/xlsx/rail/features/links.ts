@@ -161,10 +161,4 @@ export const linksFeature: RailFeature = {
   sheetSteps: { links: writeLinks },
 };
 
-export const linksMembers = (rail: RailState) => ({
-  linksNow: (sheet: SheetKey) => linksOn(rail, sheet),
-  linksProblem: (sheet: SheetKey) => linksProblem(rail, sheet),
-  setLink: (sheet: SheetKey, area: Area, now: LinkTarget | null, group: number) =>
-    setLink(rail, sheet, area, now, group),
-  linksChange: (sheet: SheetKey, area: Area, words: string) => linksChange(rail, sheet, area, words),
-});
+export const linksMembers = { linksNow: linksOn, linksProblem, setLink, linksChange };

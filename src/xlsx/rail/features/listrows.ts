@@ -177,6 +177,4 @@ function goOnList(
   );
 }
 
-export const listRowsMembers = (rail: RailState) => ({
-  goOnList: (sheet: SheetKey, typed: CellPlace, today?: Today | null) => goOnList(rail, sheet, typed, today),
-});
+export const listRowsMembers = { goOnList };

@@ -295,14 +295,14 @@ export const locksFeature: RailFeature = {
   },
 };
 
-export const locksMembers = (rail: RailState) => ({
-  lockNow: (sheet: SheetKey) => lockNow(rail, sheet),
-  bookLockNow: () => bookLockNow(rail),
-  lockStops: (sheet: SheetKey, what: LockedAct, area: Area | null) => lockStops(rail, sheet, what, area),
-  lockProblem: (sheet: SheetKey) => lockProblem(rail, sheet),
-  bookLockProblem: () => bookLockProblem(rail),
-  lockSheet: (sheet: SheetKey, change: SheetLockChange) => lockSheet(rail, sheet, change),
-  unlockSheet: (sheet: SheetKey) => unlockSheet(rail, sheet),
-  lockBook: (change: Parameters<typeof lockBook>[1]) => lockBook(rail, change),
-  unlockBook: () => unlockBook(rail),
-});
+export const locksMembers = {
+  lockNow,
+  bookLockNow,
+  lockStops,
+  lockProblem,
+  bookLockProblem,
+  lockSheet,
+  unlockSheet,
+  lockBook,
+  unlockBook,
+};

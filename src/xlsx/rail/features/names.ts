@@ -410,10 +410,4 @@ export const namesFeature: RailFeature = {
   steps: { 'user-names': writeNames, 'print-names': writeTitles },
 };
 
-export const namesMembers = (rail: RailState) => ({
-  namesNow: () => namesNow(rail),
-  namesProblem: () => namesProblem(rail),
-  nameShown: (text: string) => nameShown(rail, text),
-  setName: (key: EntryKey | null, wanted: NameWanted) => setName(rail, key, wanted),
-  removeName: (key: EntryKey) => removeName(rail, key),
-});
+export const namesMembers = { namesNow, namesProblem, nameShown, setName, removeName };

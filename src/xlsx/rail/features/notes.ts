@@ -302,12 +302,4 @@ export const notesFeature: RailFeature = {
   },
 };
 
-export const notesMembers = (rail: RailState) => ({
-  notesNow: (sheet: SheetKey) => notesNow(rail, sheet),
-  noteNow: (sheet: SheetKey, ref: string) => noteNow(rail, sheet, ref),
-  fileNotes: (part: string) => fileNotes(rail, part),
-  notesProblem: (sheet: SheetKey) => notesProblem(rail, sheet),
-  noteToCarry: (sheet: SheetKey, note: NoteNow) => noteToCarry(rail, sheet, note),
-  setNote: (sheet: SheetKey, row: number, col: number, now: NoteEntry['now'], group?: number) =>
-    setNote(rail, sheet, row, col, now, group),
-});
+export const notesMembers = { notesNow, noteNow, fileNotes, notesProblem, noteToCarry, setNote };

@@ -174,13 +174,13 @@ export const olderSummariesFeature: RailFeature = {
   },
 };
 
-export const olderSummariesMembers = (rail: RailState) => ({
+export const olderSummariesMembers = {
   /** What tells the tables that are older than their lists apart, and the sheet of one of them. */
-  olderSummaries: () =>
+  olderSummaries: (rail: RailState) =>
     [...olderSummaries(rail)].map(one => {
       return { of: typeof one === 'string' ? one : one.id, sheet: sheetOfTable(rail, one), isModel: one === MODEL };
     }),
-});
+};
 
 /** The sheet that a cache's first table stands on. */
 function sheetOfTable(rail: RailState, of: string | SummaryEntry): SheetKey | null {

@@ -300,7 +300,4 @@ export const outlineFeature: RailFeature = {
   sheetSteps: { outline: writeLinesSaid, 'summary-below': writeTotalsSide },
 };
 
-export const outlineMembers = (rail: RailState) => ({
-  outlineChange: (sheet: SheetKey, asked: OutlineAsked) => outlineChange(rail, sheet, asked),
-  totalsSides: (part: string) => totalsSides(rail, part),
-});
+export const outlineMembers = { outlineChange, totalsSides };

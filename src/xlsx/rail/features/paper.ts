@@ -303,8 +303,4 @@ export const paperFeature: RailFeature = {
   sheetSteps: { paper: (rail, _replay, sheet) => writePaper(rail, sheet) },
 };
 
-export const paperMembers = (rail: RailState) => ({
-  printer: () => printer(rail),
-  paperNow: (part: string) => paperNow(rail, part),
-  paperChange: (sheet: SheetKey, aspect: string, value: unknown) => paperChange(rail, sheet, aspect, value),
-});
+export const paperMembers = { printer, paperNow, paperChange };

@@ -189,6 +189,4 @@ function rulesTakenBack(rail: RailState, id: number): void {
 
 export const ruleCopiesFeature: RailFeature = { takenBack: rulesTakenBack };
 
-export const ruleCopiesMembers = (rail: RailState) => ({
-  copyRules: (sheet: SheetKey, copied: RulesCopied, group: number) => copyRules(rail, sheet, copied, group),
-});
+export const ruleCopiesMembers = { copyRules };

@@ -2,7 +2,7 @@
  * Cells that hold what their entry rules do not take. Only typing is held to the rules: text that was pasted is in by now,
  * and whoever pasted it is told which of it breaks one.
  */
-import type { Calculator } from '../../calc/types.ts';
+import type { Calculator } from '../../calc/index.ts';
 import { areaAt } from '../../formula/areaindex.ts';
 import type { Area, CellPlace } from '../../read/types.ts';
 import { checked, offeredItems, takenBy } from '../../tools/entryrules.ts';
@@ -79,6 +79,4 @@ function meets(rail: RailState, calc: Calculator, sheet: SheetKey, { row, col, r
   }
 }
 
-export const rulesBrokenMembers = (rail: RailState) => ({
-  rulesBroken: (sheet: SheetKey, cells: readonly Came[]) => rulesBroken(rail, sheet, cells),
-});
+export const rulesBrokenMembers = { rulesBroken };

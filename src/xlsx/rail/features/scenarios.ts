@@ -96,9 +96,4 @@ export const scenariosFeature: RailFeature = {
   },
 };
 
-export const scenariosMembers = (rail: RailState) => ({
-  scenariosNow: (sheet: SheetKey) => scenariosNow(rail, sheet),
-  scenariosProblem: (sheet: SheetKey) => scenariosProblem(rail, sheet),
-  setScenarios: (sheet: SheetKey, now: ScenarioSet | null, words: string) => setScenarios(rail, sheet, now, words),
-  scenarioShown: (sheet: SheetKey, name: string, group: number) => scenarioShown(rail, sheet, name, group),
-});
+export const scenariosMembers = { scenariosNow, scenariosProblem, setScenarios, scenarioShown };

@@ -4,13 +4,19 @@
  * show.
  */
 import { lessTotalsRow } from '../../formula/tables.ts';
+import { offset } from '../../read/areas.ts';
+import { findTag } from '../../read/tags.ts';
 import type { Area } from '../../read/types.ts';
-import { keepsBack } from '../../tools/sift.ts';
+import { keepsBack, sortNoteXml } from '../../tools/sift.ts';
 import type { SiftColumn } from '../../tools/types.ts';
-import { areaRef, sameArea } from '../areas.ts';
+import { movedRefs } from '../../write/shiftparts.ts';
+import { prefixOf } from '../../write/splice.ts';
+import { areaRef, covers, sameArea } from '../areas.ts';
 import { sheetOfCellsProblem } from '../checks.ts';
-import { sheetInfo } from '../identity.ts';
+import { framed } from '../frame.ts';
+import { partOfSheet, sheetInfo } from '../identity.ts';
 import { keyOfEntry } from '../kinds.ts';
+import { SORTS } from '../lines/placedbeside.ts';
 import { linesProblem } from '../looks/sizes.ts';
 import { objectsNow } from '../objects.ts';
 import { recalculation } from '../recalc.ts';
@@ -18,7 +24,9 @@ import { rowsNow } from '../rowsnow.ts';
 import { nextId, original, put, refused, restore } from '../state.ts';
 import type { Accepted, Refusal, SheetKey, SiftEntry } from '../types/entries.ts';
 import type { RailState } from '../types/state.ts';
+import type { BlockWent } from './carried.ts';
 import { type SiftState, shownPieces, siftNow } from './siftedrows.ts';
+import { noteInSift } from './siftswritten.ts';
 
 type SiftWanted = {
   /** The table's part; null for the sheet's own sift. */
@@ -136,8 +144,46 @@ function shownBefore(rail: RailState, part: string, now: SiftState | null): Map<
 const namedBy = (now: SiftState | null, area: Area | null): Area | null =>
   area ?? (now?.off ? (now.entry?.named ?? null) : (now?.area ?? null));
 
+// ---- Going along with its list ------------------------------------------------------------------------------------------------
+
+/** The sheet's own sift, where all of it lies in a block. */
+function siftWithin(rail: RailState, sheet: SheetKey, block: Area): SiftState | null {
+  const sift = siftNow(rail, partOfSheet(rail, sheet) ?? '', null);
+  return sift && !sift.off && covers(block, sift.area) ? sift : null;
+}
+
+/** Why the sift buttons of a list that is cut cannot go along, or null. */
+export function siftStays(rail: RailState, { source, target, from }: BlockWent): string | null {
+  const sift = siftWithin(rail, source, from);
+  if (sift === null) return null;
+  const ref = areaRef(sift.area);
+  if (source !== target) {
+    return `${ref} has sift buttons, which would not go along to another sheet. Take them off first, then move the list.`;
+  }
+  if (keepsBack(sift)) return `${ref} is sifted. Clear the sift first, then move the list.`;
+  return rail.ask.lockStops(rail, source, 'sift-buttons', null);
+}
+
+/** Has them go along, as a member of the change that an id leads. */
+export function moveSift(rail: RailState, { source: sheet, from, landed }: BlockWent, group: number): void {
+  const now = siftWithin(rail, sheet, from);
+  if (now === null) return;
+  const part = partOfSheet(rail, sheet)!;
+  const there = (area: Area): Area => offset(area, landed.top - from.top, landed.left - from.left);
+  const area = there(now.area);
+  const { columns, head } = now;
+  const note = noteInSift(rail, part);
+  const prefix = prefixOf(findTag(framed(rail, part), 'worksheet')?.name ?? '');
+  const sorted = note ? sortNoteXml(note, prefix) : now.sortState;
+  const sortState = sorted && movedRefs(sorted, SORTS, there);
+  const rowsHidden = shownBefore(rail, part, now);
+  const own = { sheet, part, ref: areaRef(area), target: null, off: false, had: false } as const;
+  put(rail, { ...own, id: nextId(rail), kind: 'sift', area, columns, head, sortState, rowsHidden, named: area, group });
+}
+
 export const siftsMembers = (rail: RailState) => ({
   sift: (sheet: SheetKey, wanted: SiftWanted) => sift(rail, sheet, wanted),
+  siftWithin: (sheet: SheetKey, block: Area) => siftWithin(rail, sheet, block),
   siftNow: (part: string, target: string | null) => siftNow(rail, part, target),
   objectsNow: () => objectsNow(rail),
   shownPieces: (sheet: SheetKey, area: Area) => shownPieces(rail, sheet, area),

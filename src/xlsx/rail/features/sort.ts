@@ -307,7 +307,7 @@ function placedCells(
   return grid;
 }
 
-export const sortMembers = (rail: RailState) => ({
-  sort: (sheet: SheetKey, block: Area, wanted: SortWanted) =>
+export const sortMembers = {
+  sort: (rail: RailState, sheet: SheetKey, block: Area, wanted: SortWanted) =>
     withRowsRead(rail, [sheet], () => sort(rail, sheet, block, wanted)),
-});
+};

@@ -381,11 +381,4 @@ export function removeSubtotals(rail: RailState, sheet: SheetKey, asked: Area): 
   });
 }
 
-export const subtotalsMembers = (rail: RailState) => ({
-  subtotals: (sheet: SheetKey, list: Area, wanted: SubtotalsAsked) => subtotals(rail, sheet, list, wanted),
-  removeSubtotals: (sheet: SheetKey, list: Area) => removeSubtotals(rail, sheet, list),
-  subtotalsHere: (sheet: SheetKey, list: Area) => subtotalsHere(rail, sheet, list),
-  totalRows: (sheet: SheetKey, list: Area) => totalRows(rail, sheet, list),
-  totalBetween: (sheet: SheetKey, block: Area) => totalBetween(rail, sheet, block),
-  totalsProblem: (sheet: SheetKey, list: Area) => totalsProblem(rail, sheet, list),
-});
+export const subtotalsMembers = { subtotals, removeSubtotals, subtotalsHere, totalRows, totalBetween, totalsProblem };

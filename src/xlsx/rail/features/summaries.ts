@@ -306,6 +306,4 @@ export const summariesFeature: RailFeature = {
   },
 };
 
-export const summariesMembers = (rail: RailState) => ({
-  putSummary: (list: SummaryAsked, layout: SummaryRequest, made: SummaryMaking) => putSummary(rail, list, layout, made),
-});
+export const summariesMembers = { putSummary };

@@ -270,9 +270,9 @@ function headingsGiven(
 
 export const tableHeadingsFeature: RailFeature = { answers: { headingsGiven } };
 
-export const tableHeadingsMembers = (rail: RailState) => ({
-  isHeading: (sheet: SheetKey, cell: CellPlace) => isHeading(rail, sheet, cell),
+export const tableHeadingsMembers = {
+  isHeading,
   /** Types over a table's heading. */
-  typeHeading: (sheet: SheetKey, { row, col }: CellPlace, input: string, today: Today | null = null) =>
+  typeHeading: (rail: RailState, sheet: SheetKey, { row, col }: CellPlace, input: string, today: Today | null = null) =>
     paste(rail, sheet, row, col, [[{ input }]], { how: 'table-heading', today }),
-});
+};

@@ -358,18 +358,17 @@ export function thingBackProblem(rail: RailState, { id, sheet, made, now, under 
   return moved ? newestFirst(sheetInfo(rail, sheet)?.name ?? '') : null;
 }
 
-export const thingsMembers = (rail: RailState) => ({
-  thingsNow: (sheet: SheetKey) => thingsNow(rail, sheet),
-  thingNow: (sheet: SheetKey, oid: number) => thingNow(rail, sheet, oid),
-  fileThingNow: (sheet: SheetKey, oid: number) => fileThingNow(rail, sheet, oid),
-  thingsSet: (part?: string) => thingsSet(rail, part),
-  thingsOfFile: (part: string) => thingsOfFile(rail, part),
-  thingsProblem: (sheet: SheetKey) => thingsProblem(rail, sheet),
-  putThing: (sheet: SheetKey, thing: NewThing, group?: number) => putThing(rail, sheet, thing, group),
-  pictureAt: (sheet: SheetKey, oid: number) => pictureAt(rail, sheet, oid),
-  setThing: (sheet: SheetKey, oid: number, now: ThingSpec | FileThingChange | null, group?: number) =>
-    setThing(rail, sheet, oid, now, group),
-  imageOf: (hash: string) => imageOf(rail, hash),
-  titledCharts: () => titledCharts(rail),
-  fileChartOf: (sheet: SheetKey, oid: number) => fileChartOf(rail, sheet, oid),
-});
+export const thingsMembers = {
+  thingsNow,
+  thingNow,
+  fileThingNow,
+  thingsSet,
+  thingsOfFile,
+  thingsProblem,
+  putThing,
+  pictureAt,
+  setThing,
+  imageOf,
+  titledCharts,
+  fileChartOf,
+};

@@ -325,14 +325,4 @@ export const threadsFeature: RailFeature = {
   },
 };
 
-export const threadsMembers = (rail: RailState) => ({
-  threadsNow: (sheet: SheetKey) => threadsNow(rail, sheet),
-  fileThreads: (part: string) => fileThreads(rail, part),
-  threadsProblem: (sheet: SheetKey) => threadsProblem(rail, sheet),
-  setThread: (sheet: SheetKey, row: number, col: number, now: ThreadEntry['now'], person: Person | null) =>
-    setThread(rail, sheet, row, col, now, person),
-  carryThread: (from: SheetKey, ref: string, to: CarriedTo, idOf: () => string, group: number) =>
-    carryThread(rail, from, ref, to, idOf, group),
-  personsNow: () => personsNow(rail),
-  otherOn: (sheet: SheetKey, ref: string, what: 'note' | 'comment') => otherOn(rail, sheet, ref, what),
-});
+export const threadsMembers = { threadsNow, fileThreads, threadsProblem, setThread, carryThread, personsNow, otherOn };

@@ -136,15 +136,8 @@ function fillEmpty(rail: RailState, sheet: SheetKey, area: Area, unticked: Membe
 /** What the cell's entry rule says against FALSE; what it would ask a person who types refuses here. */
 function ruleProblem(rail: RailState, sheet: SheetKey, row: number, col: number): string | null {
   const part = sheetInfo(rail, sheet)?.part as string;
-  const rule = rail.ask.ruleAtNow(rail, part, row, col);
-  if (!rule) return null;
-  const said =
-    rule.type === 'list'
-      ? rail.ask.listProblem(rail, sheet, row, col, rule, FALSE, 'FALSE', false)
-      : rail.ask.ruleProblem(rail, sheet, row, col, rule, FALSE, false);
+  const said = rail.ask.ruleAnswer(rail, { sheet, part, row, col }, FALSE, 'FALSE', false);
   return typeof said === 'string' ? said : (said?.why ?? null);
 }
 
-export const ticksMembers = (rail: RailState) => ({
-  ticks: (sheet: SheetKey, block: Area, shown?: readonly Area[]) => ticks(rail, sheet, block, shown),
-});
+export const ticksMembers = { ticks };

@@ -223,9 +223,4 @@ export const viewFeature: RailFeature = {
   sheetSteps: { view: (rail, _replay, sheet) => writeView(rail, sheet) },
 };
 
-export const viewMembers = (rail: RailState) => ({
-  viewNow: (part: string) => viewNow(rail, part),
-  viewChange: (sheet: SheetKey, aspect: string, value: unknown) => viewChange(rail, sheet, aspect, value),
-  viewPlaced: (sheet: SheetKey, place: WindowPlace) => viewPlaced(rail, sheet, place),
-  viewed: (part: string) => viewed(rail, part),
-});
+export const viewMembers = { viewNow, viewChange, viewPlaced, viewed };

@@ -155,8 +155,4 @@ function figureFor(
   return reached ? found : (first ?? found);
 }
 
-export const whatIfMembers = (rail: RailState) => ({
-  makeWhatIf: (sheet: SheetKey, block: Area, inputs: WhatIfInputs) => makeWhatIf(rail, sheet, block, inputs),
-  figureFor: (cell: SheetCell, at: SheetCell, search: Parameters<typeof figureFor>[3]) =>
-    figureFor(rail, cell, at, search),
-});
+export const whatIfMembers = { makeWhatIf, figureFor };

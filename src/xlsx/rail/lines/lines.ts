@@ -562,13 +562,4 @@ export const linesFeature: RailFeature = {
   undoProblem: { shift: shiftBackProblem, subtotals: totalsBackProblem },
 };
 
-export const linesMembers = (rail: RailState) => ({
-  shiftLines: (
-    key: SheetKey,
-    asked: LinesAsked | readonly LinesAsked[],
-    held?: readonly ThingPlaced[],
-    group?: number,
-  ) => shiftLines(rail, key, asked, held, group),
-  keptThings: (key: SheetKey, changes: readonly LineChange[], sizer: Parameters<typeof stayingThings>[3]) =>
-    stayingThings(rail, key, changes, sizer),
-});
+export const linesMembers = { shiftLines, keptThings: stayingThings };

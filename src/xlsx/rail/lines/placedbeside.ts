@@ -152,7 +152,7 @@ function ruleAfter(rule: EntryRule, lines: LinesMoved): EntryRule | null {
 // ---- Sifts ------------------------------------------------------------------------------------------------------------------------
 
 const SIFT: ReadonlySet<string> = new Set(['autoFilter']);
-const SORTS: ReadonlySet<string> = new Set(['sortState', 'sortCondition']);
+export const SORTS: ReadonlySet<string> = new Set(['sortState', 'sortCondition']);
 
 export const sift: Placed<SiftEntry> = {
   areas: entry => [entry.area],

@@ -71,6 +71,4 @@ function generalStep(rail: RailState, sheet: SheetKey, { row, col }: CellPlace, 
   return stepGeneral(value, way, locale);
 }
 
-export const decimalsMembers = (rail: RailState) => ({
-  decimals: (sheet: SheetKey, block: Area, active: CellPlace, way: 1 | -1) => decimals(rail, sheet, block, active, way),
-});
+export const decimalsMembers = { decimals };

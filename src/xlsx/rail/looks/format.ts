@@ -367,14 +367,4 @@ function formatMany(
   return { ok: true, entry: null, area };
 }
 
-export const formatMembers = (rail: RailState) => ({
-  format: (
-    sheet: SheetKey,
-    block: Area,
-    attribute: string,
-    to: FormatValue,
-    options?: Pick<FormatOptions, 'isExact'>,
-  ) => formatWith(rail, sheet, block, attribute, to, options),
-  formatMany: (sheet: SheetKey, block: Area, changes: Parameters<typeof formatMany>[3]) =>
-    formatMany(rail, sheet, block, changes),
-});
+export const formatMembers = { format: formatWith, formatMany };

@@ -1,5 +1,3 @@
-/** What the room of looks adds to the rail: formats, joined cells, and the sizes of rows and columns. */
-import type { RailState } from '../types/state.ts';
 import { decimalsMembers } from './decimals.ts';
 import { formatMembers } from './format.ts';
 import { joinedValueMembers } from './joinedvalue.ts';
@@ -10,14 +8,14 @@ import { sizesMembers } from './sizes.ts';
 import { styledMembers } from './styled.ts';
 import { widthsMembers } from './widths.ts';
 
-export const looksMembers = (rail: RailState) => ({
-  ...formatMembers(rail),
-  ...decimalsMembers(rail),
-  ...numberFormatMembers(rail),
-  ...styledMembers(rail),
-  ...joinsMembers(rail),
-  ...joinedValueMembers(rail),
-  ...widthsMembers(rail),
-  ...sizesMembers(rail),
-  ...rowFitMembers(rail),
-});
+export const looksMembers = {
+  ...formatMembers,
+  ...decimalsMembers,
+  ...numberFormatMembers,
+  ...styledMembers,
+  ...joinsMembers,
+  ...joinedValueMembers,
+  ...widthsMembers,
+  ...sizesMembers,
+  ...rowFitMembers,
+};

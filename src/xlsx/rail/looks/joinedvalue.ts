@@ -47,6 +47,4 @@ function joinTaking(rail: RailState, sheet: SheetKey, block: Area, options: Join
   return made.ok ? { ...(joined as unknown as Joined), entry: made.entry } : made;
 }
 
-export const joinedValueMembers = (rail: RailState) => ({
-  join: (sheet: SheetKey, block: Area, options?: JoinOptions) => joinTaking(rail, sheet, block, options),
-});
+export const joinedValueMembers = { join: joinTaking };

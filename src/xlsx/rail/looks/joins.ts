@@ -272,10 +272,10 @@ export function separate(
   return { ok: true, entry, area };
 }
 
-export const joinsMembers = (rail: RailState) => ({
-  joinLoses: (sheet: SheetKey, block: Area, options?: JoinOptions) => joinLoses(rail, sheet, block, options),
-  separate: (sheet: SheetKey, block: Area) => separate(rail, sheet, block),
-  mergesOf: (part: string) => rail.ask.mergesNow(rail, part),
-  joinedAreas: (part: string) => joinedAreas(rail, part),
-  separatedAreas: (part: string) => separatedAreas(rail, part),
-});
+export const joinsMembers = {
+  joinLoses,
+  separate,
+  mergesOf: (rail: RailState, part: string) => rail.ask.mergesNow(rail, part),
+  joinedAreas,
+  separatedAreas,
+};

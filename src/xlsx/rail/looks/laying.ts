@@ -290,12 +290,14 @@ export class Laying {
     if (numFmtId === null && quotePrefix === null && !wrap) return laid;
     const made = this.#begun.typed.get(laid) ?? new Map<string, LaidLook>();
     this.#begun.typed.set(laid, made);
+    const key = `${numFmtId} ${quotePrefix} ${wrap}`;
+    const known = made.get(key);
+    if (known) return known;
     const set = { ...(numFmtId === null ? {} : { numFmtId }), ...(quotePrefix === null ? {} : { quotePrefix }) };
-    const key = JSON.stringify([set, wrap]);
     const wrapped = wrap ? withAttribute(this.#rail, laid.need, 'wrap', true) : laid.need;
-    const known = made.get(key) ?? { ...laid, need: { ...wrapped, ...set } };
-    made.set(key, known);
-    return known;
+    const now = { ...laid, need: { ...wrapped, ...set } };
+    made.set(key, now);
+    return now;
   }
 
   /** A number format that inserted lines took from the cell beside them. */

@@ -99,8 +99,8 @@ export function formatOfNeed(rail: RailState, { base, numFmtId }: StyleNeed): Nu
   return { id: numFmtId, code: code ?? builtinCode(numFmtId, rail.reader.locale) };
 }
 
-export const numberFormatMembers = (rail: RailState) => ({
-  numberFormatAt: (sheet: SheetKey, row: number, col: number) => numberFormatNow(rail, sheet, row, col),
-  codeMadeFor: (id: number) => codeMadeFor(rail, id),
-  spellsFormat: (id: number) => spelledCode(rail, id) !== null,
-});
+export const numberFormatMembers = {
+  numberFormatAt: numberFormatNow,
+  codeMadeFor,
+  spellsFormat: (rail: RailState, id: number) => spelledCode(rail, id) !== null,
+};

@@ -170,12 +170,13 @@ function otherValues(part: string, was: Layers, now: Layers, lines: SheetMoves):
       }
     }
   } else {
-    const before = new Map<PlaceKey, number>();
-    for (const [key, id] of idsOn(part, was)) {
-      const row = lines.rows.line(rowOf(key));
-      if (row > 0) before.set(placeKey(part, row, colOf(key)), id);
+    const [before, after] = unlikePlain(part, was, now, lines);
+    for (const [key, id] of besidePlain(part, was)) {
+      const to = keyMoved(part, key, lines);
+      if (to !== null) before.set(to, id);
     }
-    for (const [key, id] of idsOn(part, now)) {
+    for (const [key, id] of besidePlain(part, now)) after.set(key, id);
+    for (const [key, id] of after) {
       if (before.get(key) === id) before.delete(key);
       else rows.add(rowOf(key));
     }
@@ -184,14 +185,41 @@ function otherValues(part: string, was: Layers, now: Layers, lines: SheetMoves):
   return [...spans, ...Array.from(rows, oneRow)];
 }
 
-/** The values on a part by their cells, each by its id. */
-function* idsOn(part: string, { ground, over }: Layers): Generator<readonly [PlaceKey, number]> {
-  const { plain, places, others } = valuesOn(ground, part);
+/** Where a cell went with its row; null for one that is gone. */
+function keyMoved(part: string, key: PlaceKey, { rows }: SheetMoves): PlaceKey | null {
+  const row = rows.line(rowOf(key));
+  return row > 0 ? placeKey(part, row, colOf(key)) : null;
+}
+
+type Ids = Map<PlaceKey, number>;
+
+/** The plain values that stood in one and not in the other, by where they are now. There may be a million that stand in both. */
+function unlikePlain(part: string, was: Layers, now: Layers, lines: SheetMoves): readonly [before: Ids, after: Ids] {
+  const [before, after]: [Ids, Ids] = [new Map(), new Map()];
+  const { plain: there, places } = valuesOn(was.ground, part);
+  const here = valuesOn(now.ground, part);
+  const { plain } = here;
+  let [at, end] = here.places;
+  const skipTo = (key: PlaceKey): void => {
+    for (; at < end && plain.keyAt(at) < key; at++) {
+      if (!now.over.has(plain.keyAt(at))) after.set(plain.keyAt(at), plain.idAt(at));
+    }
+  };
   for (let [place, to] = places; place < to; place++) {
-    const key = plain.keyAt(place);
-    if (over.size === 0 || !over.has(key)) yield [key, plain.idAt(place)];
+    const [had, id] = [there.keyAt(place), there.idAt(place)];
+    const key = was.over.has(had) ? null : keyMoved(part, had, lines);
+    if (key === null) continue;
+    skipTo(key);
+    if (at < end && plain.keyAt(at) === key && plain.idAt(at) === id && !now.over.has(key)) at++;
+    else before.set(key, id);
   }
-  for (const { row, col, id } of others) {
+  skipTo(Number.POSITIVE_INFINITY);
+  return [before, after];
+}
+
+/** The other values on a part by their cells, each by its id. */
+function* besidePlain(part: string, { ground, over }: Layers): Generator<readonly [PlaceKey, number]> {
+  for (const { row, col, id } of valuesOn(ground, part).others) {
     const key = placeKey(part, row, col);
     if (!over.has(key)) yield [key, id];
   }

@@ -303,14 +303,14 @@ const fittedRows = (rail: RailState, part: string): ReadonlyMap<number, FittedRo
     ),
   );
 
-export const rowFitMembers = (rail: RailState) => ({
+export const rowFitMembers = {
   /** The rows that the standing changes fit, a map for each sheet: the very same for as long as no height changes. */
-  allFitted: () =>
+  allFitted: (rail: RailState) =>
     [...partsWith(rail, 'value', 'format', 'rows', 'clear')].flatMap(part => {
       const fits = autoRows(rail, part);
       return fits.size > 0 ? [fits] : [];
     }),
-  fittedRows: (part: string) => fittedRows(rail, part),
+  fittedRows,
   /** Whether the standing changes make the row another height, or leave its height to Excel. */
-  isFitted: (part: string, row: number) => autoRows(rail, part).has(row),
-});
+  isFitted: (rail: RailState, part: string, row: number) => autoRows(rail, part).has(row),
+};

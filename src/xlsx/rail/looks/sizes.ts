@@ -218,11 +218,4 @@ export function lineNow(rail: RailState, sheet: SheetKey, axis: LineAxis, n: num
   return { size: custom ? width : null, need: made || need.base !== 0 ? need : null };
 }
 
-export const sizesMembers = (rail: RailState) => ({
-  rowsChange: (sheet: SheetKey, top: number, bottom: number, change: RowsChange) =>
-    rowsChange(rail, sheet, top, bottom, change),
-  colsChange: (sheet: SheetKey, left: number, right: number, change: { readonly hidden: boolean }) =>
-    colsChange(rail, sheet, left, right, change),
-  colsFit: (sheet: SheetKey, left: number, right: number) => colsFit(rail, sheet, left, right),
-  lineNow: (sheet: SheetKey, axis: LineAxis, line: number) => lineNow(rail, sheet, axis, line),
-});
+export const sizesMembers = { rowsChange, colsChange, colsFit, lineNow };

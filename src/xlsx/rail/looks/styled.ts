@@ -233,7 +233,8 @@ export function formatsAsFiled(
   rail: RailState,
   part: string,
 ): (entry: Pick<ValueEntry, 'exists' | 'originalS'>, row: number, col: number) => number | null {
-  if (formattedNow(rail).laying.parts.has(part)) return () => null;
+  const looks = formattedNow(rail).laying.parts.get(part);
+  if (looks && looks.cols.length + looks.rows.length > 0) return () => null;
   const hasFileFormat = fileFormatsOn(rail, part);
   const scan = scanOf(rail, part);
   const columns = new Map<number, number>();
@@ -243,7 +244,7 @@ export function formatsAsFiled(
     return s;
   };
   return ({ exists, originalS }, row, col) => {
-    if (exists === (originalS === null) || !hasFileFormat(row, col)) return null;
+    if (exists === (originalS === null) || looks?.cells.has(row) || !hasFileFormat(row, col)) return null;
     return originalS ?? rowAt(scan, row).row?.style ?? ofColumn(col);
   };
 }
@@ -330,7 +331,4 @@ function styledLines(rail: RailState): {
   return { cols: all(cols), rows: all(rows), defaultWidth: part => rail.ask.defaultWidthOf(rail, part) };
 }
 
-export const styledMembers = (rail: RailState) => ({
-  styledCells: () => styledCells(rail),
-  styledLines: () => styledLines(rail),
-});
+export const styledMembers = { styledCells, styledLines };

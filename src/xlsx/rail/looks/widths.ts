@@ -100,9 +100,10 @@ export function copiesLeft(rail: RailState, sheet: SheetKey, col: number): Pick<
   return copies.length > 0 ? { copies } : {};
 }
 
-export const widthsMembers = (rail: RailState) => ({
-  width: (sheet: SheetKey, col: number, chars: number) => width(rail, sheet, col, chars),
-  widen: (sheet: SheetKey, col: number, px: number) => widen(rail, sheet, col, px),
-  checkWidth: (sheet: SheetKey, col: number, chars: number) => widthsProblem(rail, sheet, col, col, chars),
-  widths: (sheet: SheetKey, from: number, to: number, chars: number) => widths(rail, sheet, from, to, chars),
-});
+export const widthsMembers = {
+  width,
+  widen,
+  checkWidth: (rail: RailState, sheet: SheetKey, col: number, chars: number) =>
+    widthsProblem(rail, sheet, col, col, chars),
+  widths,
+};

@@ -40,17 +40,19 @@ export const at = (row: number, col: number): number => col + row * PER_ROW;
 
 type PartCell = CellPlace & { readonly part: string };
 
+type Stood<C> = Pick<ReadonlyMap<PlaceKey, C>, 'get'>;
+
 /**
  * What was written into cells of one kind. Nearly all of them come to what a rule makes of what stood there, which is kept
  * anyway: only the others are remembered.
  */
 class WrittenCells<C extends PartCell> {
-  readonly #stood: ReadonlyMap<PlaceKey, C>;
+  readonly #stood: Stood<C>;
   readonly #rule: (cell: C) => ReplayEdit | null;
   readonly #others = new Map<PlaceKey, ReplayEdit | null>();
   #size = 0;
 
-  constructor(stood: ReadonlyMap<PlaceKey, C>, rule: (cell: C) => ReplayEdit | null) {
+  constructor(stood: Stood<C>, rule: (cell: C) => ReplayEdit | null) {
     this.#stood = stood;
     this.#rule = rule;
   }
@@ -153,7 +155,7 @@ export type CellsHere = {
   /** The values that have stood for long, on every part and on this one. */
   readonly values: ReadonlyMap<PlaceKey, ValueEntry>;
   readonly below: ValuesOn;
-  /** What they are written into, where formulas are in the text already: those are not among them. */
+  /** What they are written into, where some are in the text already: those are not among them. */
   readonly settled: Pick<WrittenRows, 'text' | 'scan'> | null;
   /** The part's cells typed into since, some of them over others. */
   readonly since: readonly StyledCell[];
@@ -265,7 +267,7 @@ export function groundOf(rail: RailState, replay: Replay, part: string, here: Ce
   };
   const formats = new WrittenCells(formatsNow(rail).cells, plainlyFormatted(numbers));
   const clears = new WrittenCells(rail.ask.emptied(rail), plainlyEmptied);
-  const typed = new WrittenCells(here.values, plainlyTyped);
+  const typed = new WrittenCells(notSettled(here), plainlyTyped);
   const edits: ReplayEdit[] = [];
   const placed = new NumbersPut();
   const filled = aheadOf(replay, part, here.filled);
@@ -274,6 +276,8 @@ export function groundOf(rail: RailState, replay: Replay, part: string, here: Ce
   const onlyNumbers = here.formattedCount + filled.blocks.length === 0;
   /** Else the rows in which something else stands than what answers fill. */
   const busy = new Set<number>();
+  // What values in the text gave their own cells' looks goes with those of the formats.
+  for (const key of here.below.left?.others ?? []) busy.add(rowOf(key));
   const put = (cell: CellPlace, edit: ReplayEdit | null): void => {
     busy.add(cell.row);
     if (edit && fills(cell) === null) edits.push(edit);
@@ -308,7 +312,7 @@ export function groundOf(rail: RailState, replay: Replay, part: string, here: Ce
   const { upper } = here.typed;
   for (let [place, to] = places; place < to; place++) {
     const key = plain.keyAt(place);
-    if (left?.[place] === 1 || (upper.size > 0 && upper.has(key))) continue;
+    if (left?.places[place] === 1 || (upper.size > 0 && upper.has(key))) continue;
     const v = onlyNumbers ? plain.numberAt(place) : null;
     const row = rowOf(key);
     const col = colOf(key);
@@ -436,17 +440,23 @@ export function answeredSince(rail: RailState, { lower }: TypedCells, part: stri
   );
 }
 
-/** Whether a place has a formula in the very text that everything is written into. */
-function isSettled({ below: { plain, left } }: CellsHere, key: PlaceKey): boolean {
-  const at = left === null ? 0 : plain.placeFrom(key);
-  return left?.[at] === 1 && plain.keyAt(at) === key;
+/** Whether a place has its value or formula in the very text that everything is written into. */
+function isSettled({ below: { plain, left } }: Pick<CellsHere, 'below'>, key: PlaceKey): boolean {
+  if (left === null) return false;
+  const at = plain.placeFrom(key);
+  return (left.places[at] === 1 && plain.keyAt(at) === key) || left.others.has(key);
+}
+
+/** The typed values that are not. */
+function notSettled({ values, below }: Pick<CellsHere, 'values' | 'below'>): Stood<ValueEntry> {
+  return below.left === null ? values : { get: key => (isSettled({ below }, key) ? undefined : values.get(key)) };
 }
 
 /** The values among which formulas are. */
 function* answering({ plain, places: [from, to], left, others }: ValuesOn): Generator<ValueEntry> {
   const { formulas } = plain;
   for (let at = firstNot(formulas.length, at => formulas[at]! < from); formulas[at]! < to; at++) {
-    if (left?.[formulas[at]!] !== 1) yield plain.at(formulas[at]!);
+    if (left?.places[formulas[at]!] !== 1) yield plain.at(formulas[at]!);
   }
   yield* others;
 }

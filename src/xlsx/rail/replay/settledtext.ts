@@ -108,14 +108,26 @@ type SettledText = {
 /** By the sheet as it lies in the frame: where that is kept for Undo, this is. Null where it cannot be written so. */
 const known = new WeakMap<ScannedSheet, SettledText | null>();
 
+type SheetRead = Pick<SettledText, 'text' | 'scan'>;
+
 type Asked = Pick<CellsHere, 'below' | 'typed' | 'since' | 'formatted' | 'formula'>;
 
-/** A part's text with its formulas; null where they are few, or where cells show other answers than these come to. */
-export function settledOn(rail: RailState, replay: Replay, part: string, here: Asked): SettledText | null {
+/**
+ * A part's text with its formulas; null where they are few, or where cells show other answers than these come to. `added` has
+ * rows in it already that the file does not.
+ */
+export function settledOn(
+  rail: RailState,
+  replay: Replay,
+  part: string,
+  added: SheetRead | null,
+  here: Asked,
+): SettledText | null {
   const { plain, places } = here.below;
   const [first, past] = places.map(place => firstNot(plain.formulas.length, at => plain.formulas[at]! < place));
   const formulas = plain.formulas.subarray(first, past);
-  const scan = scanOf(rail, part);
+  const into = added ?? { text: framed(rail, part), scan: scanOf(rail, part) };
+  const { scan } = into;
   if (formulas.length < MANY.written) known.delete(scan);
   if (formulas.length < MANY.written || replay.held || partsWith(rail, 'unmerge').has(part)) return null;
   const had = known.get(scan);
@@ -126,7 +138,8 @@ export function settledOn(rail: RailState, replay: Replay, part: string, here: A
   if (had && goesOn) had.seen = seen;
   if (had === null || goesOn) return had!;
   const made =
-    (had && seen && rewritten(rail, replay, part, here, had, seen)) ?? settled(rail, replay, part, here, formulas);
+    (had && seen && rewritten(rail, replay, part, here, had, seen)) ??
+    settled(rail, replay, part, into, here, formulas);
   known.set(scan, made);
   return made;
 }
@@ -199,9 +212,15 @@ function formulasPut(
   return now && { text: now.text, scan: now.scan, written: all.without(now.left), numbers };
 }
 
-function settled(rail: RailState, replay: Replay, part: string, here: Asked, places: Uint32Array): SettledText | null {
-  const into = { text: framed(rail, part), scan: scanOf(rail, part), numbers: new Map() };
-  const now = formulasPut(rail, replay, part, here, places, into);
+function settled(
+  rail: RailState,
+  replay: Replay,
+  part: string,
+  { text, scan }: SheetRead,
+  here: Asked,
+  places: Uint32Array,
+): SettledText | null {
+  const now = formulasPut(rail, replay, part, here, places, { text, scan, numbers: new Map() });
   if (now === null) return null;
   const { written } = now;
   const { plain } = here.below;

@@ -83,12 +83,4 @@ export const sheetsFeature: RailFeature = {
   },
 };
 
-export const sheetsMembers = (rail: RailState) => ({
-  sheetState: (key: SheetKey, state: string) => sheetState(rail, key, state),
-  renameSheet: (key: SheetKey, name: string) => renameSheet(rail, key, name),
-  addSheet: (after: SheetKey | null) => addSheet(rail, after),
-  copySheet: (key: SheetKey, after: SheetKey | null, newId?: () => string) => copySheet(rail, key, after, newId),
-  moveSheet: (key: SheetKey, to: number) => moveSheet(rail, key, to),
-  deleteSheet: (key: SheetKey) => deleteSheet(rail, key),
-  copyOf: (part: string) => copyOf(rail, part),
-});
+export const sheetsMembers = { sheetState, renameSheet, addSheet, copySheet, moveSheet, deleteSheet, copyOf };

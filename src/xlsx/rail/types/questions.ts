@@ -7,7 +7,7 @@ import type { CalcResult, HiddenRows, SheetCell } from '../../calc/types.ts';
 import type { SheetObjects } from '../../formula/types.ts';
 import type { Today } from '../../numbers/types.ts';
 import type { Area, CellPlace, RichError, SheetKey } from '../../read/types.ts';
-import type { BookLock, CellRule, LinkTarget, NameElement } from '../../tools/types.ts';
+import type { BookLock, LinkTarget, NameElement } from '../../tools/types.ts';
 import type { CellValue, OutlineColumn, ShownColumn, StyleNeed } from '../../write/types.ts';
 import type { PastedCells } from '../cells/paste.ts';
 import type {
@@ -206,24 +206,11 @@ export type Questions = {
   lockedCell(rail: RailState, part: string, row: number, col: number): boolean;
 
   // What a cell accepts.
-  ruleAtNow(rail: RailState, part: string, row: number, col: number): CellRule | null;
-  listProblem(
+  ruleAnswer(
     rail: RailState,
-    sheet: SheetKey,
-    row: number,
-    col: number,
-    rule: CellRule,
+    cell: SheetCell & { readonly part: string },
     value: EntryValue,
     input: string,
-    keep: boolean,
-  ): RuleAnswer;
-  ruleProblem(
-    rail: RailState,
-    sheet: SheetKey,
-    row: number,
-    col: number,
-    rule: CellRule,
-    value: EntryValue,
     keep: boolean,
   ): RuleAnswer;
   /** The cells that rules lie on, or read, which a change took away and which come back without it. */

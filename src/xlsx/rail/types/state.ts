@@ -6,7 +6,8 @@
  * that joins the rail with a `RailFeature`; `features/index.ts` lists the features and gathers their members.
  */
 
-import type { Calculator, CellKey, FilledCells, LeftCell, SheetCell } from '../../calc/types.ts';
+import type { Calculator } from '../../calc/index.ts';
+import type { CellKey, FilledCells, LeftCell, SheetCell } from '../../calc/types.ts';
 import type { PartFormulas } from '../../formula/reads.ts';
 import type { Locale, MoneyCodes, Today, TypingLocale } from '../../numbers/types.ts';
 import type { DecodedPart } from '../../read/parts.ts';

@@ -91,6 +91,7 @@ function* siftProblems(
     if (got.ref !== bothCorners(wanted.area))
       yield `its sift is on ${got.ref}, and should be on ${bothCorners(wanted.area)}`;
     if (!sameColumns(got.columns, wanted.columns, colours)) yield 'its sift is not the one made';
+    if (got.sortState !== wanted.sortState && !noteInSift(rail, part)) yield 'its sift notes another sort';
   }
   const head = findTag(now, 'sheetPr', 0, findTag(now, 'sheetData')?.start);
   const mark = attr(head, 'filterMode');
