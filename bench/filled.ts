@@ -148,8 +148,8 @@ const PASTED: Filling = {
   },
   changes: [
     { what: 'a value typed', times: 15, make: typed('F') },
-    // The orders are written into the moved rows again.
-    { ...ROW_PUT_IN, times: 9, within: 4 },
+    // Each value is looked at where it went, and its row copied.
+    { ...ROW_PUT_IN, times: 9, within: 10 },
     LOOK_GIVEN,
   ],
 };
@@ -296,7 +296,6 @@ export const measures: readonly Measure[] = [
   heldAfter(BLOCK),
   ...after(WRAPPED),
   ...after(PASTED),
-  heldAfter(PASTED),
   THOUSANDTH,
   PUT_BACK,
 ];
