@@ -30,7 +30,7 @@ export type AddedCells = {
   readonly before: RowsBefore | null;
 };
 
-export type RowsBefore = {
+type RowsBefore = {
   readonly text: string;
   readonly scan: ScannedSheet;
   readonly wide: boolean;
