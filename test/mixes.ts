@@ -636,6 +636,9 @@ const MIX_STEPS: readonly MixStep[] = [
           return put({ ...block, left: 1, right: 400 }, { row: top + 40, col: 1 }, 'rows');
         case 1:
           return put({ ...block, top: 1, bottom: 4000, right: block.left }, { row: 1, col: left }, 'cols');
+        // What the charts made here draw.
+        case 3:
+          return put({ top: 1, left: 1, bottom: 3, right: 2 }, { row: top, col: left }, null);
         // A whole list with its sift buttons.
         case 2:
           return put(

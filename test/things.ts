@@ -56,7 +56,7 @@ export const newChart = (kind = 'column'): NewThing =>
       layout: {
         series: [
           {
-            name: { row: 1, col: 2 },
+            name: { top: 1, left: 2, bottom: 1, right: 2 },
             labels: { top: 2, left: 1, bottom: 3, right: 1 },
             values: { top: 2, left: 2, bottom: 3, right: 2 },
           },

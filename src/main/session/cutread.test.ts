@@ -51,19 +51,22 @@ function read({ prep: { book } }: Session): string {
     ...textIn(SHEET).matchAll(/<xm:\w+>([^<]*)/g),
     ...textIn('xl/workbook.xml').matchAll(/Print_Area[^>]*>([^<]*)/g),
   ];
-  return found.map(([, ref]) => ref!.replaceAll('$', '')).join(' ');
+  // A block of one cell is written as either.
+  return found.map(([, ref]) => ref!.replaceAll('$', '').replace(/\b(\w+):\1$/, '$1')).join(' ');
 }
 
-const cut = (session: Session, from: string, sheet: number, to: string) => {
-  const copied = session.copy(0, blockNamed(from), { cut: true });
+const cut = (session: Session, from: string, sheet: number, to: string, on = 0) => {
+  const copied = session.copy(keyAt(session, on)!, blockNamed(from), { cut: true });
   return session.paste(keyAt(session, sheet)!, blockNamed(to), { text: copied.ok ? copied.text : '' });
 };
+
+/** Less what only the file has: the shape's cell and the sparkline. */
+const ofChart = (reads: string): string => reads.split(' ').toSpliced(3, 3).join(' ');
 
 const AS_MADE = 'One!B1 One!A2:A3 One!B2:B3 One!A2 One!B2:B3 C2 One!A1:C4';
 
 test('what draws, shows and prints cells follows these where they are cut and pasted whole', t => {
-  const MADE = /^A chart made here reads these cells, and follows them to another sheet only once/;
-  const cases: readonly (readonly [cut: string, sheet: number, to: string, reads: string | RegExp, made?: RegExp])[] = [
+  const cases: readonly (readonly [cut: string, sheet: number, to: string, reads: string | RegExp])[] = [
     ['A1:C4', 0, 'A11', 'One!B11 One!A12:A13 One!B12:B13 One!A12 One!B12:B13 C12 One!A11:C14'],
     ['A1:B3', 0, 'A4', 'One!B4 One!A5:A6 One!B5:B6 One!A5 One!B5:B6 C2 One!A1:C4'],
     ['B2:C2', 0, 'H9', 'One!B1 One!A2:A3 One!B2:B3 One!A2 One!B2:B3 I9 One!A1:C4'],
@@ -71,17 +74,14 @@ test('what draws, shows and prints cells follows these where they are cut and pa
     ['A1:Z40', 0, 'A51', 'One!B51 One!A52:A53 One!B52:B53 One!A52 One!B52:B53 C52 One!A51:C54'],
     // A chart goes on drawing a block of which a part goes.
     ['A2', 0, 'H2', 'One!B1 One!A2:A3 One!B2:B3 One!H2 One!B2:B3 C2 One!A1:C4'],
-    ['A1:B3', 1, 'C1', 'Two!D1 Two!C2:C3 Two!D2:D3 Two!C2 Two!D2:D3 C2 One!A1:C4', MADE],
-    ['A3', 1, 'C1', 'One!B1 One!A2:A2 One!B2:B3 One!A2 One!B2:B3 C2 One!A1:C4', MADE],
+    ['A1:B3', 1, 'C1', 'Two!D1 Two!C2:C3 Two!D2:D3 Two!C2 Two!D2:D3 C2 One!A1:C4'],
+    ['A3', 1, 'C1', 'One!B1 One!A2 One!B2:B3 One!A2 One!B2:B3 C2 One!A1:C4'],
     ['H1:I3', 0, 'A1', /^A (?:chart|shape) reads cells that these would go over/],
   ];
-  for (const [from, sheet, to, reads, refusal] of cases) {
+  for (const [from, sheet, to, says] of cases) {
     const { made, file } = drawn(t);
     assert.equal(read(file), AS_MADE);
-    for (const [session, says] of [
-      [made, refusal ?? reads],
-      [file, reads],
-    ] as const) {
+    for (const session of [made, file]) {
       const where = `${from} to ${to}${session === made ? ', as made' : ''}`;
       const answer = cut(session, from, sheet, to);
       if (says instanceof RegExp) {
@@ -89,8 +89,7 @@ test('what draws, shows and prints cells follows these where they are cut and pa
         continue;
       }
       assert.equal(why(answer), null, where);
-      // Only the file has the shape's cell and the sparkline.
-      const wanted = session === made ? says.split(' ').toSpliced(3, 3).join(' ') : says;
+      const wanted = session === made ? ofChart(says) : says;
       assert.equal(read(session), wanted, where);
       assert.equal(read(savedAgain(t, session)), wanted, where);
       assert.equal(why(session.undo(session.changes()[0]!.id)), null, where);
@@ -105,26 +104,31 @@ test('what draws, shows and prints cells follows these where they are cut and pa
 });
 
 test('rows, names of sheets and other changes meet it where the cells are now', t => {
-  const { file } = drawn(t);
-  assert.equal(why(cut(file, 'A1:B3', 1, 'C5')), null);
-  const [moved] = file.changes();
-  // Nothing is drawn any more of where they were.
-  assert.equal(why(file.shiftLines(0, 'row', 3, 1, false)), null);
-  assert.equal(why(file.undo(file.changes()[0]!.id)), null);
-  assert.match(
-    why(file.shiftLines(1, 'row', 5, 3, false)) ?? '',
-    /^A chart in this workbook draws cells that would be/,
-  );
-  assert.equal(why(file.shiftLines(1, 'row', 1, 2, true)), null);
-  assert.equal(why(file.renameSheet(1, 'Sold & sent')), null);
-  assert.equal(why(file.thingWords(0, 2, 'Prices')), null);
-  const now = 'Two!D7 Two!C8:C9 Two!D8:D9 Two!C8 Two!D8:D9 C2 One!A1:C4';
-  assert.equal(read(file), now.replaceAll('Two', "'Sold &amp; sent'"));
-  assert.match(why(file.deleteSheet(1)) ?? '', /^A chart or a shape refers to "Sold & sent"/);
-  assert.equal(read(savedAgain(t, file)), read(file));
-  assert.equal(why(file.undo(moved!.id)), null);
-  assert.equal(read(file), AS_MADE);
-  while (file.changes()[0]) assert.equal(why(file.undo(file.changes()[0]!.id)), null);
+  const { file, made } = drawn(t);
+  for (const session of [file, made]) {
+    const says = session === made ? ofChart : (reads: string) => reads;
+    const two = keyAt(session, 1)!;
+    const before = session.changes().length;
+    assert.equal(why(cut(session, 'A1:B3', 1, 'C5')), null);
+    const [moved] = session.changes();
+    // Nothing is drawn any more of where they were.
+    assert.equal(why(session.shiftLines(0, 'row', 3, 1, false)), null);
+    assert.equal(why(session.undo(session.changes()[0]!.id)), null);
+    assert.match(
+      why(session.shiftLines(two, 'row', 5, 3, false)) ?? '',
+      /^A chart in this workbook draws cells that would be/,
+    );
+    assert.equal(why(session.shiftLines(two, 'row', 1, 2, true)), null);
+    assert.equal(why(session.renameSheet(two, 'Sold & sent')), null);
+    if (session === file) assert.equal(why(session.thingWords(0, 2, 'Prices')), null);
+    const now = says('Two!D7 Two!C8:C9 Two!D8:D9 Two!C8 Two!D8:D9 C2 One!A1:C4');
+    assert.equal(read(session), now.replaceAll('Two', "'Sold &amp; sent'"));
+    assert.match(why(session.deleteSheet(two)) ?? '', /^A chart or a shape (?:refers to|reads) "Sold & sent"/);
+    assert.equal(read(savedAgain(t, session)), read(session));
+    assert.equal(why(session.undo(moved!.id)), null);
+    assert.equal(read(session), says(AS_MADE));
+    while (session.changes().length > before) assert.equal(why(session.undo(session.changes()[0]!.id)), null);
+  }
   assert.equal(file.rail?.parts().size, 0);
 });
 
@@ -175,4 +179,25 @@ test('a list that is cut whole takes its sift buttons along', t => {
     assert.equal(why(session.undo(moved!.id)), null);
     assert.equal(sifted(session), was);
   }
+});
+
+test('a PivotTable made here is made of its list wherever that goes', t => {
+  const made = typedBook(t, { A1: 'Who', A2: 'Ada', A3: 'Bob', B1: 'Sum', B2: '5', B3: '7' });
+  assert.ok(made.renameSheet(0, 'One').ok && made.addSheet(0).ok && made.renameSheet('n1', 'Two').ok);
+  const layout = { down: [0], across: [], value: { field: 1, count: false } };
+  assert.equal(why(made.makeSummary(0, blockNamed('A1:B3'), layout)), null);
+  const source = ({ prep: { book } }: Session): string =>
+    /<worksheetSource [^>]*/.exec(textOf(book.pkg.read('xl/pivotCache/pivotCacheDefinition1.xml')))![0];
+  assert.match(why(cut(made, 'B1:B3', 2, 'A1', 1)) ?? '', /^A PivotTable reads these cells and others beside them/);
+  assert.equal(why(cut(made, 'A1:B3', 1, 'D5', 1)), null);
+  assert.match(source(made), / ref="D5:E7" sheet="One"/);
+  assert.equal(why(cut(made, 'D5:E7', 2, 'A1', 1)), null);
+  assert.match(source(savedAgain(t, made)), / ref="A1:B3" sheet="Two"/);
+  assert.match(why(made.deleteSheet(keyAt(made, 2)!)) ?? '', /^The PivotTable on "Sheet3" is made of a list on "Two"/);
+  const [moved] = made.changes();
+  assert.equal(why(made.type(keyAt(made, 2)!, cellNamed('B3'), '9')), null);
+  assert.equal(why(made.renewSummary(keyAt(made, 0)!, cellNamed('A4'))), null);
+  assert.match(why(made.undo(moved!.id)) ?? '', /B3 was changed since/);
+  while (made.changes()[0]!.id >= moved!.id) assert.equal(why(made.undo(made.changes()[0]!.id)), null);
+  assert.match(source(made), / ref="D5:E7" sheet="One"/);
 });

@@ -53,3 +53,23 @@ test('a used name is renamed wherever it is read', t => {
   }
   assert.equal(file.rail?.parts().size, 0);
 });
+
+test('a name is changed where a what-if table works with it', t => {
+  const made = typedBook(t, { A1: '2', B1: '10', C2: '1', C3: '5' });
+  assert.equal(why(made.setName(null, { name: 'Rate', text: '=Sheet1!$A$1', scope: -1, comment: '' })), null);
+  assert.equal(why(made.type(0, cellNamed('D1'), '=Rate*B1')), null);
+  assert.equal(why(made.whatIfTable(0, blockNamed('C1:D3'), { rowInput: '', colInput: 'B1' })), null);
+  const file = savedAgain(t, made);
+  const answers = (session: Session) => ['D1', 'D2', 'D3'].map(ref => shown(session, ref)).join(' ');
+  for (const session of [made, file]) {
+    assert.equal(why(renamed(session, 'Rate', 'Share')), null);
+    assert.equal(answers(session), '20 2 10');
+    const { key } = session.names().names[0]!;
+    assert.equal(why(session.setName(key, { name: 'Share', text: '=Sheet1!$C$3', scope: -1, comment: '' })), null);
+    assert.equal(answers(session), '50 5 25');
+    assert.equal(answers(savedAgain(t, session)), '50 5 25');
+    for (let left = 2; left > 0; left--) assert.equal(why(session.undo(session.changes()[0]!.id)), null);
+    assert.equal(answers(session), '20 2 10');
+  }
+  assert.equal(file.rail?.parts().size, 0);
+});

@@ -198,7 +198,10 @@ function check(state: CalcState, formula: CalcFormula): string | null {
     // Its own working out reaches the table again and must find nothing against it.
     formula.memo.problem = null;
     try {
-      return laidOver(state, FILE_ALONE, () => state.whatIf.check(state, formula));
+      const problem = laidOver(state, FILE_ALONE, () => state.whatIf.check(state, formula));
+      // What its cells lead to may read a name that has changed since.
+      const filed = problem && state.filed && formulaAt(state.filed, formula.sheet, formula.row, formula.col);
+      return filed ? selfCheck(state.filed!, filed) : problem;
     } catch (error) {
       formula.memo.problem = undefined;
       throw error;

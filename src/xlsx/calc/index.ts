@@ -47,7 +47,10 @@ const states = new WeakMap<Calculator, CalcState>();
 export function buildCalc(book: CalcBook, options: CalcOptions, renamed: Renamed | null = null): Calculator {
   const state = stateOver(book, options);
   const before = renamed && states.get(renamed.before);
-  if (before) takeOver(state, before, renamed.reaching);
+  if (before) {
+    state.filed = before;
+    takeOver(state, before, renamed.reaching);
+  }
   const calc = calculatorOf(state);
   states.set(calc, state);
   return calc;
@@ -121,6 +124,7 @@ export function stateOver(book: CalcBook, options: CalcOptions): CalcState {
     whatIf: WHAT_IF_TABLES,
     objects,
     names: scopedNames(namesOf(book), book.sheets.length),
+    filed: null,
     sheets,
     sheetNames: sheetNames(sheets),
     roundsAsShown: roundsAsShown(partText(book.pkg, book.workbookPart)),

@@ -583,6 +583,8 @@ export type CalcState = {
   readonly objects: SheetObjects<SheetKey>;
   /** By the name in lower case. */
   readonly names: ReadonlyMap<string, readonly DefinedName<SheetKey>[]>;
+  /** The same workbook with the names that its answers were worked out with, where some have changed since. */
+  filed: CalcState | null;
   /** The sheets opened, then the sheets added. */
   readonly sheets: readonly (BookSheet | AddedSheet)[];
   readonly sheetNames: ReadonlyMap<string, SheetKey>;

@@ -21,7 +21,7 @@ import { heldBySparklines } from './features/sparklines.ts';
 import { tableText } from './features/tables.ts';
 import { frame } from './frame.ts';
 import { sheetsNow, targetOf } from './identity.ts';
-import { SPARKLINE_FORMULAS, seriesAreas } from './lines/placedbeside.ts';
+import { cellsDrawn, SPARKLINE_FORMULAS } from './lines/placedbeside.ts';
 import { standing } from './state.ts';
 import type { SheetKey } from './types/entries.ts';
 import type { RailState } from './types/state.ts';
@@ -40,8 +40,8 @@ type LooseFormula = {
   /** Of a name's: the name. */
   readonly name?: string;
   readonly text: string;
-  /** It follows its cells: onto any sheet, or a chart made here to others of its own. */
-  readonly follows?: 'anywhere' | 'here';
+  /** It follows its cells, also onto another sheet. */
+  readonly follows?: true;
 };
 
 const CONTROLS = /^xl\/(?:ctrlProps\/.*\.xml|drawings\/.*\.vml)$/;
@@ -68,17 +68,17 @@ export function looseFormulas(rail: RailState): readonly LooseFormula[] {
     const where = DRAWING_TYPES.has(typeOf(target)) ? 'shape' : 'chart';
     // A shape may leave out the name of its own sheet.
     const on = text.includes('!') || where === 'chart' ? '' : `${writtenName(targetOf(rail, sheet).name)}!`;
-    held.push({ where, text: on + text, follows: 'anywhere' });
+    held.push({ where, text: on + text, follows: true });
   }
   for (const { sheet, now } of standing(rail, 'thing')) {
-    const series = now && 'chart' in now && now.chart ? now.chart.layout.series : [];
-    const on = series.length === 0 ? '' : writtenName(targetOf(rail, sheet).name);
-    for (const area of series.flatMap(seriesAreas))
-      held.push({ where: 'chart', text: `${on}!${areaRef(area)}`, follows: 'here' });
+    for (const cells of cellsDrawn(now)) {
+      const on = writtenName(targetOf(rail, cells.on ?? sheet).name);
+      held.push({ where: 'chart', text: `${on}!${areaRef(cells)}`, follows: true });
+    }
   }
   for (const { list } of standing(rail, 'summary')) {
     if (list.table === null)
-      held.push({ where: 'pivot', text: `${writtenName(targetOf(rail, list.sheet).name)}!${list.ref}` });
+      held.push({ where: 'pivot', text: `${writtenName(targetOf(rail, list.sheet).name)}!${list.ref}`, follows: true });
   }
   return held;
 }

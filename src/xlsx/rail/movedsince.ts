@@ -88,15 +88,21 @@ function changedWhere(rail: RailState, { part, area }: LedEntry, own: ReadonlySe
 /** What followed the cells, and would go on reading where they were. */
 function followerChanged(rail: RailState, own: ReadonlySet<number>): string | null {
   const isOwn = (entry: RailEntry): boolean => own.has(changeOf(entry));
-  const one = inOrder(rail, 'name', 'drawn', 'thing', 'sparklines', 'sift').find(
+  const one = inOrder(rail, 'name', 'drawn', 'thing', 'sparklines', 'sift', 'summary').find(
     top => !isOwn(top) && [...layersAt(rail, top)].some(isOwn),
   );
-  if (!one) return null;
-  return one.kind === 'name'
-    ? `the name ${one.ref}`
-    : one.kind === 'sift'
-      ? 'the sift on them'
-      : 'something that draws them';
+  switch (one?.kind) {
+    case undefined:
+      return null;
+    case 'name':
+      return `the name ${one.ref}`;
+    case 'sift':
+      return 'the sift on them';
+    case 'summary':
+      return 'the PivotTable made of them';
+    default:
+      return 'something that draws them';
+  }
 }
 
 const isFormula = (entry: RailEntry): boolean => entry.kind === 'value' && entry.value.kind === 'f';

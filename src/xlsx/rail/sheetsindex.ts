@@ -50,6 +50,7 @@ import {
   sheetsNow,
 } from './identity.ts';
 import { drawnKey, fileNameKey } from './kinds.ts';
+import { cellsDrawn } from './lines/placedbeside.ts';
 import { entryAt, formulasTyped, inOrder, keptFor, keptOfOpened, original, stands } from './state.ts';
 import type { SheetKey, ValueEntry } from './types/entries.ts';
 import type { RailState } from './types/state.ts';
@@ -280,9 +281,10 @@ export const nameNaming = (rail: RailState, words: SheetWords, key: SheetKey | n
     ({ now }) => now !== null && scopeOf(rail, now.scope) !== key && readsSheet(now.text, words),
   )?.now?.name ?? null;
 
-/** Whether a chart or a shape of the file, on another sheet, reads cells of this one that were put there here. */
-export const drawnNaming = (rail: RailState, words: SheetWords, except: string | null): boolean =>
-  inOrder(rail, 'drawn').some(({ part, text }) => part !== except && readsSheet(text, words));
+/** Whether a chart or a shape on another sheet reads cells of this one that were put there here. */
+export const drawnNaming = (rail: RailState, words: SheetWords, key: SheetKey): boolean =>
+  inOrder(rail, 'drawn').some(({ sheet, text }) => sheet !== key && readsSheet(text, words)) ||
+  inOrder(rail, 'thing').some(({ now }) => cellsDrawn(now).some(({ on }) => on === key));
 
 /** The sheet on which a name counts alone; null for the whole workbook. */
 export const scopeOf = (rail: RailState, scope: number): SheetKey | null =>
@@ -376,7 +378,7 @@ export function referenceTo(rail: RailState, key: SheetKey): string | null {
   if (rule) return `the rule made on "${rule}"`;
   const named = nameNaming(rail, words, key);
   if (named !== null) return `the name ${named}`;
-  if (drawnNaming(rail, words, part)) return 'a chart or a shape';
+  if (drawnNaming(rail, words, key)) return 'a chart or a shape';
   const beside = part === null ? new Set<string>() : partsOn(rail, part);
   const formula = allFormulas(rail).find(one => {
     const { where, text } = one;

@@ -29,15 +29,7 @@ function read(...rows: readonly string[]): string {
   const layout = layoutOf(block, (row, col) => KIND[rows[row - 1]![col - 1]!]!);
   if (!layout.ok) return layout.why;
   const place = (area: Area | null): string => (area ? fixedRef('', area).replaceAll('$', '') : '');
-  return layout.series
-    .map(({ name, labels, values }) =>
-      [
-        name ? place({ top: name.row, left: name.col, bottom: name.row, right: name.col }) : '',
-        place(labels),
-        place(values),
-      ].join('|'),
-    )
-    .join(' ');
+  return layout.series.map(({ name, labels, values }) => [name, labels, values].map(place).join('|')).join(' ');
 }
 
 const AMONG =
@@ -86,11 +78,10 @@ const CELLS: Readonly<Record<string, ChartCell>> = {
 const cell = (row: number, col: number): ChartCell =>
   CELLS[`${row}:${col}`] ?? { kind: 'empty', v: '', code: 'General' };
 const area = (ref: string): Area => parseRange(ref)!;
-const series = seriesData(
-  "'My sheet'!",
-  [{ name: { row: 1, col: 2 }, labels: area('A2:A6'), values: area('B2:B6') }],
+const series = seriesData([{ name: area('B1'), labels: area('A2:A6'), values: area('B2:B6') }], () => ({
+  prefix: "'My sheet'!",
   cell,
-);
+}));
 
 test('two axes never share a number', () => {
   const drawn = [7, 7, 7, 8];

@@ -12,7 +12,7 @@ import { encodeFormula, escapeAttr, escapeText } from '../write/splice.ts';
 import makes from './chartmakes.json' with { type: 'json' };
 import { richTitle } from './charttitle.ts';
 import { filled } from './filled.ts';
-import type { ChartBlock, ChartIds, ChartSeriesCells } from './types.ts';
+import type { ChartBlock, ChartCells, ChartIds, ChartMade, ChartSeriesCells } from './types.ts';
 
 type ChartKind = keyof typeof makes.kinds;
 
@@ -120,6 +120,10 @@ function numbersProblem(numbers: Area, at: (row: number, col: number) => ChartCe
   return other && `${other} holds TRUE, FALSE or an error. A chart of those is not built yet.`;
 }
 
+/** All cells that a chart draws. */
+export const cellsOfChart = ({ layout }: ChartMade): readonly ChartCells[] =>
+  layout.series.flatMap(({ name, labels, values }) => [name ?? [], labels ?? [], values].flat());
+
 function seriesOf(
   { top, left }: Area,
   numbers: Area,
@@ -131,12 +135,12 @@ function seriesOf(
     series.push(
       byRows
         ? {
-            name: labels ? { row: line, col: left } : null,
+            name: labels ? oneCell(line, left) : null,
             labels: heads ? { ...numbers, top, bottom: top } : null,
             values: { ...numbers, top: line, bottom: line },
           }
         : {
-            name: heads ? { row: top, col: line } : null,
+            name: heads ? oneCell(top, line) : null,
             labels: labels ? { ...numbers, left, right: left } : null,
             values: { ...numbers, left: line, right: line },
           },
@@ -177,18 +181,24 @@ type MadeSeries = {
 
 const GENERAL = 'General';
 
-/** `prefix` is the sheet's name as a formula writes it, with its "!". */
+export type ChartSheet = {
+  /** Its name as a formula writes it, with its "!". */
+  readonly prefix: string;
+  readonly cell: (row: number, col: number) => ChartCell;
+};
+
 export function seriesData(
-  prefix: string,
   series: readonly ChartSeriesCells[],
-  cell: (row: number, col: number) => ChartCell,
+  sheetOf: (cells: ChartCells) => ChartSheet,
 ): readonly MadeSeries[] {
+  const refOf = (area: ChartCells): string => fixedRef(sheetOf(area).prefix, area);
+  const cellsIn = (area: ChartCells): readonly ChartCell[] => cellsOf(area, sheetOf(area).cell);
   const [start] = series;
-  const first = start ? cell(start.values.top, start.values.left).code : GENERAL;
+  const first = start ? sheetOf(start.values).cell(start.values.top, start.values.left).code : GENERAL;
   const known = new Map<string, MadeSeries['labels']>();
-  const labelsOf = (area: Area): MadeSeries['labels'] => {
-    const ref = fixedRef(prefix, area);
-    const cells = cellsOf(area, cell);
+  const labelsOf = (area: ChartCells): MadeSeries['labels'] => {
+    const ref = refOf(area);
+    const cells = cellsIn(area);
     const areNumbers = cells.every(({ kind }) => kind === 'number');
     const numbers = areNumbers ? { ref, ...pointsOf(cells) } : null;
     const labels = known.get(ref) ?? { ref, texts: cells.map(wordsOf), numbers };
@@ -197,12 +207,12 @@ export function seriesData(
   };
   return series.map(({ name, labels, values }) => {
     return {
-      name: name && { ref: fixedRef(prefix, oneCell(name.row, name.col)), text: wordsOf(cell(name.row, name.col)) },
+      name: name && { ref: refOf(name), text: wordsOf(cellsIn(name)[0]!) },
       labels: labels && labelsOf(labels),
       values: {
-        ref: fixedRef(prefix, values),
+        ref: refOf(values),
         first,
-        ...pointsOf(cellsOf(values, cell)),
+        ...pointsOf(cellsIn(values)),
       },
     };
   });

@@ -22,10 +22,13 @@ export type ThingAnchor =
 
 export type RowHeights = readonly (readonly [row: number, px: number])[];
 
+/** Cells that a chart draws; `on` is their sheet, where that is not the chart's. */
+export type ChartCells = Area & { readonly on?: SheetKey };
+
 export type ChartSeriesCells = {
-  readonly name: CellPlace | null;
-  readonly labels: Area | null;
-  readonly values: Area;
+  readonly name: ChartCells | null;
+  readonly labels: ChartCells | null;
+  readonly values: ChartCells;
 };
 
 /** The cells a chart made here reads. */

@@ -282,13 +282,4 @@ function thingInfo(session: SessionState, key: SheetKey, id: number): ThingInfo 
   return { ok: true, thing: { id, name, kind, made, words, fill }, editable: why === null, why };
 }
 
-export const thingMembers = (session: SessionState) => ({
-  picture: (key: SheetKey, cell: CellPlace, file: PictureFile) => picture(session, key, cell, file),
-  shape: (key: SheetKey, cell: CellPlace, kind: string) => shape(session, key, cell, kind),
-  wordBox: (key: SheetKey, cell: CellPlace, words: string) => wordBox(session, key, cell, words),
-  thingInfo: (key: SheetKey, id: number) => thingInfo(session, key, id),
-  thingPlace: (key: SheetKey, id: number, box: ThingBox) => thingPlace(session, key, id, box),
-  thingWords: (key: SheetKey, id: number, words: string) => thingWords(session, key, id, words),
-  thingFill: (key: SheetKey, id: number, colour: string | null) => thingFill(session, key, id, colour),
-  thingRemove: (key: SheetKey, id: number) => thingRemove(session, key, id),
-});
+export const thingMembers = { picture, shape, wordBox, thingInfo, thingPlace, thingWords, thingFill, thingRemove };

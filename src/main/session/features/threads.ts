@@ -146,10 +146,4 @@ const resolve = (session: SessionState, key: SheetKey, cell: CellPlace, resolved
     return { ...had, done: resolved };
   });
 
-export const threadMembers = (session: SessionState) => ({
-  threadAt: (key: SheetKey, cell: CellPlace) => threadAt(session, key, cell),
-  comment: (key: SheetKey, cell: CellPlace, words: string) => comment(session, key, cell, words),
-  commentEdit: (key: SheetKey, cell: CellPlace, id: string, words: string) => edit(session, key, cell, id, words),
-  commentDelete: (key: SheetKey, cell: CellPlace, id: string) => remove(session, key, cell, id),
-  commentResolve: (key: SheetKey, cell: CellPlace, resolved: boolean) => resolve(session, key, cell, resolved),
-});
+export const threadMembers = { threadAt, comment, commentEdit: edit, commentDelete: remove, commentResolve: resolve };

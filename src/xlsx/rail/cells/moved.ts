@@ -83,6 +83,15 @@ function namesProblem(rail: RailState, rewritten: Rewriter): string | null {
   return null;
 }
 
+/** Whether two references name as many rows and columns. */
+function asLarge(...texts: readonly string[]): boolean {
+  const sizes = texts.map(text => {
+    const [area] = parseFormula(text).refs;
+    return area && `${area.bottom - area.top} ${area.right - area.left}`;
+  });
+  return sizes[0] === sizes[1];
+}
+
 function looseProblem(rail: RailState, { source, target }: CellMove, rewritten: Rewriter): string | null {
   for (const { where, text, follows } of looseFormulas(rail)) {
     if (where === 'name') continue;
@@ -91,11 +100,9 @@ function looseProblem(rail: RailState, { source, target }: CellMove, rewritten: 
     for (const on of where === 'control' ? [source, target] : [null]) {
       const { bad, changed, lost, split, text: now } = rewritten(text, on);
       if (lost) return `${what} reads cells that these would go over. Put them elsewhere, or take that away first.`;
-      if (split)
-        return `${what} reads these cells and others beside them. Move all of those to the other sheet at once.`;
-      if (changed && follows === 'here' && source !== target) {
-        return `${what} made here reads these cells, and follows them to another sheet only once the workbook was saved and opened again.`;
-      }
+      // A PivotTable knows the columns of its list by their places.
+      if (split || (where === 'pivot' && follows && !asLarge(text, now)))
+        return `${what} reads these cells and others beside them. Move all of those at once.`;
       const goesOn = follows || (where === 'table' && rewritten(text, on, false, FIXED).text === now);
       if (bad || (changed && !goesOn)) return `${what} reads these cells. Moving cells it reads is not built yet.`;
     }

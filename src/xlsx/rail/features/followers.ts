@@ -2,16 +2,17 @@
  * What names cells and stands in none, where those are elsewhere now: names, the columns of tables, rules, charts, shapes,
  * sparklines and the lists of PivotTables. Each follows as a member of the change that puts the cells elsewhere, or has a table grow over more.
  */
+import { parseFormula } from '../../formula/references.ts';
 import type { ScannedRef } from '../../formula/types.ts';
 import { blockAround, fixedCorners } from '../../read/areas.ts';
 import { parseRange } from '../../read/sheet.ts';
-import type { Area } from '../../read/types.ts';
+import type { ChartCells } from '../../things/types.ts';
 import { ruleReading } from '../../tools/entryrules.ts';
 import { areasOfItem } from '../../tools/ruleitems.ts';
 import { columnReading, columnTexts } from '../../tools/tables.ts';
 import { withFormulas } from '../../write/shiftrules.ts';
 import { areaRef } from '../areas.ts';
-import { sheetsNow } from '../identity.ts';
+import { keyOfWritten, sheetsNow } from '../identity.ts';
 import { chartReading, SPARKLINE_FORMULAS } from '../lines/placedbeside.ts';
 import { objectsNow } from '../objects.ts';
 import { nextId, put, standing } from '../state.ts';
@@ -63,18 +64,28 @@ export function putFollowing(
   }
 
   putDrawn(rail, drawnOn, group);
-  const areaNow = (sheet: SheetKey) => (area: Area) => parseRange(follow(sheet)(fixedCorners(area))) ?? area;
+  const cellsNow =
+    (sheet: SheetKey) =>
+    (was: ChartCells): ChartCells => {
+      const [now] = parseFormula(follow(was.on ?? sheet)(fixedCorners(was))).refs;
+      if (!now) return was;
+      const { top, left, bottom, right } = now;
+      const on = now.sheet ? keyOfWritten(rail, now.sheet.from) : (was.on ?? sheet);
+      return { top, left, bottom, right, ...(on === sheet ? {} : { on }) };
+    };
   for (const { group: _group, under: _under, ...entry } of standing(rail, 'thing')) {
     if (entry.now === null || !('chart' in entry.now) || !entry.now.chart) continue;
-    const chart = chartReading(entry.now.chart, areaNow(entry.sheet));
+    const chart = chartReading(entry.now.chart, cellsNow(entry.sheet));
     if (chart === entry.now.chart) continue;
     put(rail, { ...entry, id: nextId(rail), group, now: { ...entry.now, chart } } as RailEntry);
   }
   for (const { group: _group, under: _under, ...entry } of standing(rail, 'summary')) {
     const area = entry.list.table === null ? parseRange(entry.list.ref) : null;
-    const ref = area && areaRef(areaNow(entry.list.sheet)(area));
-    if (ref === null || ref === entry.list.ref) continue;
-    put(rail, { ...entry, id: nextId(rail), group, ref, list: { ...entry.list, ref } });
+    if (area === null) continue;
+    const { on: sheet = entry.list.sheet, ...now } = cellsNow(entry.list.sheet)(area);
+    const ref = areaRef(now);
+    if (ref === entry.list.ref && sheet === entry.list.sheet) continue;
+    put(rail, { ...entry, id: nextId(rail), group, ref, list: { ...entry.list, sheet, ref } });
   }
 }
 

@@ -9,8 +9,9 @@ import { parseRange, parseRef } from '../../read/sheet.ts';
 import { readTag } from '../../read/tags.ts';
 import type { Area, CellPlace, PaneSetting } from '../../read/types.ts';
 import { placeRef } from '../../read/view.ts';
+import { cellsOfChart } from '../../things/chartmake.ts';
 import { areaOfTable } from '../../things/summary.ts';
-import type { ChartMade, ChartSeriesCells, Corner, ThingAnchor, ThingSpec } from '../../things/types.ts';
+import type { ChartCells, ChartMade, Corner, ThingAnchor, ThingSpec } from '../../things/types.ts';
 import { formulasOfRule, ruleReading } from '../../tools/entryrules.ts';
 import { boxBy } from '../../tools/noteboxes.ts';
 import { titleAreas } from '../../tools/printnames.ts';
@@ -59,6 +60,7 @@ import type {
   SiftEntry,
   SummaryEntry,
   TableEntry,
+  ThingEntry,
   ViewEntry,
 } from '../types/entries.ts';
 import {
@@ -395,24 +397,25 @@ export const thread: Placed<EntryOf<'thread'>> = {
 export const thing: Placed<EntryOf<'thing'>> = {
   ...apart,
   areas: () => [WHOLE_SHEET],
-  moved: (entry, { here, change }) => {
+  moved: (entry, { sheet, here, change }) => {
     const { now } = entry;
-    if (!here || !now) return entry;
-    const anchor = now.anchor && anchorAfter(now.anchor, change);
-    const chart = 'chart' in now && now.chart ? chartReading(now.chart, area => moveArea(area, change) ?? area) : null;
+    if (!now) return entry;
+    const anchor = here && now.anchor ? anchorAfter(now.anchor, change) : now.anchor;
+    const after = (cells: ChartCells): ChartCells =>
+      ((cells.on ?? entry.sheet) === sheet && moveArea(cells, change)) || cells;
+    const chart = 'chart' in now && now.chart ? chartReading(now.chart, after) : null;
     if (anchor === now.anchor && (chart === null || chart === (now as ThingSpec).chart)) return entry;
     return { ...entry, now: { ...now, anchor, ...(chart && { chart }) } } as typeof entry;
   },
-  refuses: ({ now }, lines) => {
-    const { here, change } = lines;
-    if (!here || !now) return null;
+  refuses: ({ now, sheet: own }, lines) => {
+    const { sheet, here, change } = lines;
+    if (!now) return null;
     const name = 'name' in now ? now.name : '';
     // One that keeps its size begins with the next line where its own goes.
     const stays = now.anchor !== null && now.anchor !== undefined && 'size' in now.anchor && !change.insert;
-    const held = now.anchor && !stays && thingAlong(now.anchor, change);
+    const held = here && now.anchor && !stays && thingAlong(now.anchor, change);
     if (held && isInWay(held, change) && !isShortened(held, change)) return thingInWay(quoted(lines), name, change);
-    const series = 'chart' in now && now.chart ? now.chart.layout.series : [];
-    const loses = series.some(one => seriesAreas(one).some(area => moveArea(area, change) === null));
+    const loses = cellsDrawn(now).some(cells => (cells.on ?? own) === sheet && moveArea(cells, change) === null);
     return loses ? chartLoses(quoted(lines), change) : null;
   },
   copied: (entry, copy) => (entry.made && entry.now === null ? null : onCopy(entry, copy)),
@@ -484,21 +487,25 @@ export function anchorAfter(anchor: ThingAnchor, change: LineChange): ThingAncho
   };
 }
 
-export const seriesAreas = ({ name, labels, values }: ChartSeriesCells): readonly Area[] => [
-  ...(name ? [oneCell(name.row, name.col)] : []),
-  ...(labels ? [labels] : []),
-  values,
-];
+/** The cells that a chart made here draws; of any other thing none. */
+export const cellsDrawn = (now: ThingEntry['now']): readonly ChartCells[] =>
+  now && 'chart' in now && now.chart ? cellsOfChart(now.chart) : [];
 
 /** A chart that reads its cells where they went, as one of the file's does by its formulas: the very chart where they stay. */
-export function chartReading(chart: ChartMade, area: (was: Area) => Area): ChartMade {
+export function chartReading(chart: ChartMade, after: (was: ChartCells) => ChartCells): ChartMade {
   const { series } = chart.layout;
-  if (series.every(one => seriesAreas(one).every(was => sameArea(area(was), was)))) return chart;
   const moved = series.map(({ name, labels, values }) => ({
-    name: name && cornerOf(area(oneCell(name.row, name.col))),
-    labels: labels && area(labels),
-    values: area(values),
+    name: name && after(name),
+    labels: labels && after(labels),
+    values: after(values),
   }));
+  const stays = (now: ChartCells | null, was: ChartCells | null): boolean =>
+    now === was || (now !== null && was !== null && now.on === was.on && sameArea(now, was));
+  const isSame = moved.every(({ name, labels, values }, at) => {
+    const was = series[at]!;
+    return stays(name, was.name) && stays(labels, was.labels) && stays(values, was.values);
+  });
+  if (isSame) return chart;
   return { ...chart, layout: { ...chart.layout, series: moved } };
 }
 

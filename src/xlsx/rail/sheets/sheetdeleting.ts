@@ -237,7 +237,7 @@ export function addedReader(
   }
   const named = nameNaming(rail, words, key);
   if (named !== null) return { words: `The name ${named}`, first: 'Change that name first.' };
-  if (drawnNaming(rail, words, part)) return { words: 'A chart or a shape', first: 'Take that away first.' };
+  if (drawnNaming(rail, words, key)) return { words: 'A chart or a shape', first: 'Take that away first.' };
   const rule = ruleNaming(rail, words, part);
   return rule === null ? null : { words: `The rule made on "${rule}"`, first: 'Change that rule first.' };
 }

@@ -281,7 +281,7 @@ export type SiftEntry = OnSheet<'sift'> & {
   readonly head: string | null;
   readonly sortState: string | null;
   readonly rowsHidden: ReadonlyMap<number, boolean>;
-  /** The file's own sift kept rows back. */
+  /** The file has buttons there. */
   readonly had: boolean;
   readonly named: Area | null;
 };

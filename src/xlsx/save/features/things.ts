@@ -7,11 +7,11 @@ import { imageOf, thingsNow, thingsSet, titledCharts } from '../../rail/features
 import { placesBy } from '../../rail/replay/thingedges.ts';
 import type { ThingEntry } from '../../rail/types/entries.ts';
 import { attr, decodeText, findTag, findTags, isOn, prefixedAttr } from '../../read/tags.ts';
-import type { TagRecord } from '../../read/types.ts';
+import type { SheetKey, TagRecord } from '../../read/types.ts';
 import { readRels, relsFor } from '../../read/workbook.ts';
 import { titleWords } from '../../things/charttitle.ts';
 import { anchorIn, readThing, thingsIn } from '../../things/drawing.ts';
-import type { ChartMade, Corner, Thing, ThingAnchor } from '../../things/types.ts';
+import type { ChartCells, ChartMade, Corner, Thing, ThingAnchor } from '../../things/types.ts';
 import { bareName } from '../../write/sheetnames.ts';
 import { withElement } from '../../write/sheetxml.ts';
 import type { RenameMap } from '../../write/types.ts';
@@ -152,14 +152,14 @@ export function chartSays(text: string): ChartSays {
 }
 
 /** The cells of a chart made here as its formulas have to write them. */
-function seriesWanted(name: string, { layout }: ChartMade): ChartSays['series'] {
-  const quoted = bareName(name) ? name : `'${name.replaceAll("'", "''")}'`;
-  const fixed = (ref: string): string => `${quoted}!${ref.replace(/([A-Z]+)(\d+)/g, '$$$1$$$2')}`;
-  return layout.series.map(one => [
-    one.name && fixed(refOfArea({ top: one.name.row, left: one.name.col, bottom: one.name.row, right: one.name.col })),
-    one.labels && fixed(refOfArea(one.labels)),
-    fixed(refOfArea(one.values)),
-  ]);
+function seriesWanted(own: string, { layout }: ChartMade, nameOf: (sheet: SheetKey) => string): ChartSays['series'] {
+  const fixed = (cells: ChartCells | null): string | null => {
+    if (cells === null) return null;
+    const name = cells.on === undefined ? own : nameOf(cells.on);
+    const quoted = bareName(name) ? name : `'${name.replaceAll("'", "''")}'`;
+    return `${quoted}!${refOfArea(cells).replace(/([A-Z]+)(\d+)/g, '$$$1$$$2')}`;
+  };
+  return layout.series.map(({ name, labels, values }) => [name, labels, values].map(fixed));
 }
 
 // ---- The things of a sheet --------------------------------------------------------------------------------------------------
@@ -314,7 +314,7 @@ function ofPicture(text: string): string {
 }
 
 function madeProblems(
-  { rail, after }: BookCheck,
+  { rail, now, after }: BookCheck,
   sheet: string,
   got: Drawing,
   thing: Thing,
@@ -329,9 +329,10 @@ function madeProblems(
     const looks = [...readRels(after.book.pkg, part).values()];
     const whole =
       LOOKS.every(look => looks.some(rel => rel.type === look)) && looks.every(rel => after.has(rel.target));
+    const nameOf = (key: SheetKey): string => now.find(one => one.key === key)?.name ?? '';
     return [
       ...(says.kind === chart.kind ? [] : [' is not the kind of chart made']),
-      ...(JSON.stringify(says.series) === JSON.stringify(seriesWanted(sheet, chart))
+      ...(JSON.stringify(says.series) === JSON.stringify(seriesWanted(sheet, chart, nameOf))
         ? []
         : ["'s series do not read the cells it was made of"]),
       ...(says.title === title ? [] : ["'s title is not the words given it"]),
