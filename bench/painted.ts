@@ -8,7 +8,7 @@ import { mkdirSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { DesktopWindow } from '../src/desktop/types.ts';
-import { openWindow } from '../src/desktop/window.ts';
+import { openSmallWindow } from '../test/smallwindow.ts';
 
 const painted = (window: DesktopWindow): Promise<unknown> =>
   window.driver.run(`new Promise(resolve => {
@@ -22,22 +22,11 @@ const painted = (window: DesktopWindow): Promise<unknown> =>
 async function engine(folder: string): Promise<void> {
   mkdirSync(join(folder, 'page'), { recursive: true });
   writeFileSync(join(folder, 'page', 'index.html'), '<!doctype html><p>Calvora');
-  const window = await openWindow({
-    title: 'Engine',
-    icon: null,
-    background: '#ffffff',
-    leastWidth: 100,
-    leastHeight: 100,
+  const window = await openSmallWindow({
     place: () => ({ width: 1280, height: 860, maximized: true }),
     files: join(folder, 'page'),
-    policy: "default-src 'none'",
     preload: null,
-    onRequest: () => null,
-    onAddress: () => {},
-    onFault: () => {},
     profile: join(folder, 'engine'),
-    headless: true,
-    browser: null,
   });
   await window.load('index.html');
   console.log(await painted(window));

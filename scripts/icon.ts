@@ -5,7 +5,7 @@
 import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { openWindow } from '../src/desktop/window.ts';
+import { openSmallWindow } from '../test/smallwindow.ts';
 
 const assets = join(import.meta.dirname, '..', 'src', 'assets');
 
@@ -60,22 +60,11 @@ function iconFile(pictures: readonly { readonly size: number; readonly png: Uint
 
 const folder = mkdtempSync(join(tmpdir(), 'calvora-icon-'));
 writeFileSync(join(folder, 'index.html'), '<!doctype html><title>Icon</title><canvas></canvas>');
-const window = await openWindow({
-  title: 'Icon',
-  icon: null,
-  background: '#ffffff',
-  leastWidth: 400,
-  leastHeight: 400,
-  place: () => ({ width: 400, height: 400, maximized: false }),
+const window = await openSmallWindow({
   files: folder,
   policy: "default-src 'none'; img-src data:",
-  preload: null,
-  onRequest: () => null,
-  onAddress: () => {},
   onFault: console.error,
   profile: join(folder, 'profile'),
-  headless: true,
-  browser: null,
 });
 await window.load('index.html');
 const pictures: { readonly size: number; readonly png: Buffer }[] = [];

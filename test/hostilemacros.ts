@@ -8,8 +8,8 @@
 import { OpcPackage } from '../src/hearthkit/package.ts';
 import { readCompound, writeCompound } from '../src/xlsx/files/compound.ts';
 import type { CompoundEntry, CompoundNode } from '../src/xlsx/files/types.ts';
-import { compress } from '../src/xlsx/macro/container.ts';
-import { decompress, readProject } from '../src/xlsx/macro/project.ts';
+import { compress, decompress } from '../src/xlsx/macro/container.ts';
+import { readProject } from '../src/xlsx/macro/project.ts';
 import { withModule } from '../src/xlsx/macro/projectwriter.ts';
 import { runMacro } from '../src/xlsx/macro/run.ts';
 import { macroHost } from './macrohost.ts';

@@ -25,8 +25,6 @@ import {
   WORDS,
 } from './places.ts';
 
-const _refOf = ({ row, col }: Place): string => cellRef(row, col);
-
 /** A block that begins at a cell. */
 const blockAt = ({ row, col }: Place, rows: number, cols: number): Area => ({
   top: row,

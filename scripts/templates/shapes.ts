@@ -1,6 +1,6 @@
 /** The five shapes: each lays out its kinds on one sheet, in the order in which a person fills it in. */
 import { DAYS, Plan } from './plan.ts';
-import type { Column, Form, Kind, Laid, Ledger, Part, Planner, Summary, Tracker } from './types.ts';
+import type { Column, Form, Kind, Laid, Ledger, Named, Part, Planner, Summary, Tracker } from './types.ts';
 
 const listsOf = (parts: readonly Part[] = []): readonly (readonly Column[])[] =>
   parts.flatMap(part => ('columns' in part ? [part.columns] : []));
@@ -65,6 +65,13 @@ function form(title: string, kind: Form): Laid {
   return plan.laid(kind.sheet, { landscape: kind.turned ?? false, onePage: kind.pages !== 'many', pinned: 0 });
 }
 
+const WEEK: Named = {
+  name: 'Week starting',
+  format: 'date',
+  value: '2026-03-02',
+  rule: { holds: 'WEEKDAY({Week starting},2)=1', says: 'The week starts on a Monday: type the date of one.' },
+};
+
 function planner(title: string, kind: Planner): Laid {
   const { before, day, after = [], ...list } = kind.list;
   const columns = [
@@ -74,8 +81,8 @@ function planner(title: string, kind: Planner): Laid {
   ];
   const plan = new Plan([columns, ...listsOf(kind.after)]);
   plan.banner(title, kind.how);
-  plan.strip(kind.top);
-  plan.list({ ...list, columns }, { dates: kind.top[0]!.name });
+  plan.strip([WEEK, ...(kind.top ?? [])]);
+  plan.list({ ...list, columns }, { dates: WEEK.name });
   followed(plan, kind.after);
   plan.notes(kind.notes);
   // Over a list without them the days would say what is not so.

@@ -155,14 +155,7 @@ export type Ledger = Common & {
 };
 
 /** Things to be done or watched, each with how it stands. */
-export type Tracker = Common & {
-  readonly shape: 'tracker';
-  readonly top?: readonly Named[];
-  readonly list: List;
-  /** A short list at its right, such as sums by category. */
-  readonly beside?: List;
-  readonly after?: readonly Part[];
-};
+export type Tracker = Omit<Ledger, 'shape'> & { readonly shape: 'tracker' };
 
 /** Several short lists and what they come to together. */
 export type Summary = Common & {
@@ -192,8 +185,8 @@ export type Form = Common & {
 /** A week to write into: a day in each column. */
 export type Planner = Common & {
   readonly shape: 'planner';
-  /** The first is the day that the week starts on, named "Week starting". */
-  readonly top: readonly Named[];
+  /** After the day that the week starts on, which is named "Week starting". */
+  readonly top?: readonly Named[];
   readonly list: Omit<List, 'columns'> & {
     readonly before: readonly Column[];
     /** Every day's column. */

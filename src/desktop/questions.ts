@@ -17,6 +17,7 @@ import type {
 } from './page/messages.ts';
 import { findPlaces } from './places.ts';
 import type {
+  DesktopWindow,
   FileFilter,
   MessageBox,
   OpenPicker,
@@ -26,11 +27,8 @@ import type {
   ShownDialog,
 } from './types.ts';
 
-export interface Questions {
-  showMessage(box: MessageBox): Promise<number>;
-  showPassword(box: PasswordBox): Promise<PasswordAnswer | null>;
-  showOpenPicker(picker: OpenPicker): Promise<string | null>;
-  showSavePicker(picker: SavePicker): Promise<string | null>;
+export interface Questions
+  extends Pick<DesktopWindow, 'showMessage' | 'showPassword' | 'showOpenPicker' | 'showSavePicker'> {
   /** What the person did in a box or picker. */
   hear(message: CoverMessage): void;
   isAsking(): boolean;

@@ -76,6 +76,8 @@ type Read = Pick<SessionOptions, 'bytes' | 'book' | 'text' | 'lock'> & {
   readonly says?: string | null;
 };
 
+export type Door = ReturnType<typeof createDoor>;
+
 export function createDoor(tools: DoorTools) {
   const { books, store, handles, facts, settings } = tools;
   let nextBookId = 1;

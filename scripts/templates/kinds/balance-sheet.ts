@@ -1,4 +1,5 @@
 /** What a business has, less what it owes, is its owners' money: both are worked out from their own lines and compared. */
+import { CHANGE } from '../columns.ts';
 import type { Column, Outcome, Summary } from '../types.ts';
 
 const YEARS = ['This year', 'Last year'];
@@ -6,14 +7,7 @@ const YEARS = ['This year', 'Last year'];
 const columns = (head: string): readonly Column[] => [
   { head, width: 42, given: true },
   ...YEARS.map((year): Column => ({ head: year, format: 'money', width: 14, total: 'sum' })),
-  {
-    head: 'Change',
-    format: 'money',
-    width: 14,
-    needsOne: ['This year', 'Last year'],
-    formula: '[This year]-[Last year]',
-    total: 'sum',
-  },
+  CHANGE,
 ];
 
 const outcome = (name: string, of: (head: string) => string, more: Partial<Outcome> = {}): Outcome => ({

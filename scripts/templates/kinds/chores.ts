@@ -5,15 +5,7 @@ export const kind: Planner = {
   what: 'Cleaning, cooking and other jobs in the house: who does which on which day, shared out fairly',
   sheet: 'Chores',
   how: 'Write a name into each day. The list at the end counts how often everybody’s turn comes.',
-  top: [
-    {
-      name: 'Week starting',
-      format: 'date',
-      value: '2026-03-02',
-      rule: { holds: 'WEEKDAY({Week starting},2)=1', says: 'The week starts on a Monday: type the date of one.' },
-    },
-    { name: 'Jobs given out', format: 'whole', formula: 'COUNTA([Lines.Monday:Sunday])-7' },
-  ],
+  top: [{ name: 'Jobs given out', format: 'whole', formula: 'COUNTA([Lines.Monday:Sunday])-7' }],
   list: {
     before: [{ head: 'Job', width: 26, given: true }],
     day: { width: 13, format: 'text' },

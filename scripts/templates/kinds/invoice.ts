@@ -2,6 +2,7 @@
  * Every amount is rounded as it stands on the page, so that a customer who adds them up comes to the subtotal. VAT is charged
  * on that at one rate; without VAT the rate is 0%.
  */
+import { AMOUNT } from '../columns.ts';
 import type { Form } from '../types.ts';
 
 export const kind: Form = {
@@ -25,13 +26,7 @@ export const kind: Form = {
         { head: 'What was done', width: 42 },
         { head: 'Quantity', format: 'number' },
         { head: 'Price', format: 'money' },
-        {
-          head: 'Amount',
-          format: 'money',
-          width: 14,
-          needs: ['Quantity', 'Price'],
-          formula: 'ROUND([Quantity]*[Price],2)',
-        },
+        AMOUNT,
       ],
       example: [
         ['Oak shelves, made and fitted', 4, 185],

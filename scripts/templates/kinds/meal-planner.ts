@@ -8,12 +8,6 @@ export const kind: Planner = {
   sheet: 'Meals',
   how: 'Plan the week’s meals, then write down what is missing for them.',
   top: [
-    {
-      name: 'Week starting',
-      format: 'date',
-      value: '2026-03-02',
-      rule: { holds: 'WEEKDAY({Week starting},2)=1', says: 'The week starts on a Monday: type the date of one.' },
-    },
     { name: 'Meals planned', format: 'whole', formula: `COUNTA([Lines.Monday:Sunday])-${DAYS}` },
     {
       name: 'Still to buy',

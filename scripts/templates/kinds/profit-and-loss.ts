@@ -1,18 +1,12 @@
 /** Goods count as a cost when they are sold: what lay there at the start, and what was bought, less what is left. */
+import { CHANGE } from '../columns.ts';
 import type { Column, Outcome, Summary } from '../types.ts';
 
 const columns = (head: string): readonly Column[] => [
   { head, width: 34, given: true },
   { head: 'This year', format: 'money', width: 14, total: 'sum' },
   { head: 'Last year', format: 'money', width: 14, total: 'sum' },
-  {
-    head: 'Change',
-    format: 'money',
-    width: 14,
-    needsOne: ['This year', 'Last year'],
-    formula: '[This year]-[Last year]',
-    total: 'sum',
-  },
+  CHANGE,
   {
     head: 'Of sales',
     format: 'rate',

@@ -1,4 +1,5 @@
 /** VAT is charged on goods and delivery at one rate; without VAT the rate is 0%. */
+import { AMOUNT } from '../columns.ts';
 import type { Form } from '../types.ts';
 
 export const kind: Form = {
@@ -23,13 +24,7 @@ export const kind: Form = {
         { head: 'What we order', width: 40 },
         { head: 'Quantity', format: 'number' },
         { head: 'Price', format: 'money' },
-        {
-          head: 'Amount',
-          format: 'money',
-          width: 14,
-          needs: ['Quantity', 'Price'],
-          formula: 'ROUND([Quantity]*[Price],2)',
-        },
+        AMOUNT,
       ],
       example: [
         ['CP-20', 'Clay pots, 20 cm', 20, 2.35],

@@ -1,4 +1,5 @@
 /** Reckoned as the invoice that follows it; VAT is charged on what the discount leaves. */
+import { AMOUNT } from '../columns.ts';
 import type { Form } from '../types.ts';
 
 export const kind: Form = {
@@ -21,13 +22,7 @@ export const kind: Form = {
         { head: 'What we offer', width: 42 },
         { head: 'Quantity', format: 'number' },
         { head: 'Price', format: 'money' },
-        {
-          head: 'Amount',
-          format: 'money',
-          width: 14,
-          needs: ['Quantity', 'Price'],
-          formula: 'ROUND([Quantity]*[Price],2)',
-        },
+        AMOUNT,
       ],
       example: [
         ['Old fence taken down, metres', 18, 9.5],

@@ -1,3 +1,4 @@
+import { AMOUNT } from '../columns.ts';
 import type { Ledger } from '../types.ts';
 
 export const kind: Ledger = {
@@ -23,13 +24,7 @@ export const kind: Ledger = {
       { head: 'Sold by', width: 14 },
       { head: 'Quantity', format: 'number' },
       { head: 'Price', format: 'money' },
-      {
-        head: 'Amount',
-        format: 'money',
-        width: 14,
-        needs: ['Quantity', 'Price'],
-        formula: 'ROUND([Quantity]*[Price],2)',
-      },
+      AMOUNT,
     ],
     example: [
       ['2026-03-02', 'Corner café', 'Honey, 12 jars', 'Mina', 4, 54],

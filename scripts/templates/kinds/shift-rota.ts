@@ -14,12 +14,6 @@ export const kind: Planner = {
   sheet: 'Rota',
   how: 'Choose a shift for everybody and every day. The shifts and their hours stand below, and are yours to change.',
   top: [
-    {
-      name: 'Week starting',
-      format: 'date',
-      value: '2026-03-02',
-      rule: { holds: 'WEEKDAY({Week starting},2)=1', says: 'The week starts on a Monday: type the date of one.' },
-    },
     { name: 'Team', value: 'Café and kitchen' },
     { name: 'Hours this week', format: 'decimal', formula: '{Lines.Hours}', main: true },
   ],

@@ -6,12 +6,6 @@ export const kind: Planner = {
   sheet: 'Rota',
   how: 'Write a name into each place to be filled. A place that needs nobody gets a dash.',
   top: [
-    {
-      name: 'Week starting',
-      format: 'date',
-      value: '2026-03-02',
-      rule: { holds: 'WEEKDAY({Week starting},2)=1', says: 'The week starts on a Monday: type the date of one.' },
-    },
     { name: 'For', value: 'Community café' },
     {
       name: 'Places filled',

@@ -6,12 +6,6 @@ export const kind: Planner = {
   sheet: 'Week',
   how: 'Type the Monday the week starts on, then write into the hours.',
   top: [
-    {
-      name: 'Week starting',
-      format: 'date',
-      value: '2026-03-02',
-      rule: { holds: 'WEEKDAY({Week starting},2)=1', says: 'The week starts on a Monday: type the date of one.' },
-    },
     { name: 'What matters most this week', value: 'Finish the grant application' },
     { name: 'Entries', format: 'whole', formula: 'COUNTA([Lines.Monday:Sunday])-7' },
   ],

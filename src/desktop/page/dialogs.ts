@@ -1,17 +1,15 @@
 // Message boxes and file pickers. Each is modal: the page waits underneath, and gets its focus back.
 
 import type { MessageBox, PasswordBox } from '../types.ts';
-import type { CoverMessage, FileRow, FolderView, PickerView, TypedOn } from './messages.ts';
+import type { CoverCommands, CoverMessage, FileRow, FolderView, PickerView } from './messages.ts';
 import type { Surface } from './surface.ts';
 
-export interface Dialogs {
+export interface Dialogs
+  extends Pick<
+    CoverCommands,
+    'showBox' | 'showPassword' | 'showPicker' | 'showFolder' | 'showProblem' | 'closeDialog'
+  > {
   readonly isOpen: () => boolean;
-  showBox(id: number, box: MessageBox): void;
-  showPassword(id: number, box: PasswordBox): void;
-  showPicker(id: number, picker: PickerView, folder: FolderView): void;
-  showFolder(id: number, folder: FolderView): void;
-  showProblem(id: number, problem: string): void;
-  closeDialog(id: number): TypedOn;
   /** A key pressed while a dialog is open. */
   press(event: KeyboardEvent): void;
 }

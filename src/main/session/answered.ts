@@ -51,19 +51,19 @@ export const notYet = ({ answering }: SessionState, what = 'the workbook can be 
   answering &&
   `Only ${Math.floor(doneOf(answering) * 100)}% of the formulas are worked out yet. Once all are, ${what}. If Escape stopped that, F9 goes on.`;
 
-export const answeredMembers = (session: SessionState) => ({
-  notYetPrinted: () => notYet(session, 'the sheet can be printed'),
+export const answeredMembers = {
+  notYetPrinted: (session: SessionState) => notYet(session, 'the sheet can be printed'),
   /** Works on at the answers for a moment, and says how far they are: 1 once they are all there. */
-  workOn: (): number => {
+  workOn: (session: SessionState): number => {
     workOn(session, MOMENT);
     if (session.answering === null) showFiled(session);
     return session.answering === null ? 1 : doneOf(session.answering);
   },
   /** Why the formula in a cell is not worked out, as a sentence; null for every other cell. `shown` is what the cell shows. */
-  leftAt: (key: SheetKey, cell: CellPlace, shown: string): string | null => {
+  leftAt: (session: SessionState, key: SheetKey, cell: CellPlace, shown: string): string | null => {
     if (session.answered === null) return null;
     const why = leftNow(session).get(cellKey(key, cell.row, cell.col));
     if (why === undefined) return null;
     return `${placeRef(cell)} ${why}. ${shown === '' ? 'It is left empty here.' : 'It shows what the file has.'}`;
   },
-});
+};

@@ -65,6 +65,4 @@ function moveInSteps(session: SessionState, key: SheetKey, whole: 'rows' | 'cols
   return { ok: true, made: { ...moved.made, pasted, said: leftOut(), relayout: true } } as const;
 }
 
-export const betweenMembers = (session: SessionState) => ({
-  moveBetween: (key: SheetKey, lines: Area, to: Area) => moveBetween(session, key, lines, to),
-});
+export const betweenMembers = { moveBetween };

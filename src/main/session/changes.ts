@@ -155,14 +155,10 @@ function placedNow(record: ChangeRecord, { row, col }: Place, tab: Tab, saved: b
   return { ...record, sheet, sheetName, ref: stays ? ref : cellRef(row, col), row, col, saved };
 }
 
-const book = (what: string, sheetName = 'The workbook'): Row => ({
-  sheet: null,
-  sheetName,
-  ref: null,
-  row: 1,
-  col: 1,
-  what,
-});
+/** Where a change is that is about no cell. */
+const NO_CELL = { ref: null, row: 1, col: 1 };
+
+const book = (what: string, sheetName = 'The workbook'): Row => ({ sheet: null, sheetName, ...NO_CELL, what });
 
 function rowOf(session: SessionState, tabs: Tabs, entry: RailEntry): Row {
   const tab = entry.sheet === null ? undefined : tabs.get(entry.sheet);
@@ -172,9 +168,7 @@ function rowOf(session: SessionState, tabs: Tabs, entry: RailEntry): Row {
   const itself = (what: string, name = ''): Row => ({
     sheet: tab?.index ?? null,
     sheetName: tab?.name ?? name,
-    ref: null,
-    row: 1,
-    col: 1,
+    ...NO_CELL,
     what,
   });
   const wholeOf = (area: Area & { readonly kind?: string }) => ({ whole: area.kind !== undefined });
@@ -418,7 +412,4 @@ function recalculated({ rail, prep }: SessionState): Recalculated {
   return { count: all.length, first };
 }
 
-export const changeMembers = (session: SessionState) => ({
-  changes: () => changes(session),
-  recalculated: () => recalculated(session),
-});
+export const changeMembers = { changes, recalculated };

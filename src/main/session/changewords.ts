@@ -99,10 +99,10 @@ export function siftWords(entry: EntryOf<'sift'>): string {
   const { off, columns } = entry;
   if (off) return 'Sift buttons taken away';
   if (columns.some(({ kind }) => kind !== 'none')) return 'Sifted';
-  // Made over and over, it is still told by what the file has.
+  // Made over and over, it is still told by what the file has, unless its buttons were taken away in between.
   let first = entry;
-  while (first.under?.kind === 'sift') first = first.under;
-  return first.had ? 'Sift cleared: every row showing' : 'Sift buttons put on';
+  while (first.under?.kind === 'sift' && !first.off) first = first.under;
+  return first.had && !first.off ? 'Sift cleared: every row showing' : 'Sift buttons put on';
 }
 
 export function outlineWords({ how, axis, level }: EntryOf<'outline'>): string {

@@ -353,8 +353,4 @@ function pasteText(
   return withGrowth(session, key, target.area, doneWithRoom(session, key, target.area, answer.entry, put, pasted));
 }
 
-export const clipboardMembers = (session: SessionState) => ({
-  copy: (key: SheetKey, area: Area, options?: { readonly cut?: boolean }) => copy(session, key, area, options),
-  paste: (key: SheetKey, area: Area, options?: { readonly how?: string; readonly text?: string }) =>
-    paste(session, key, area, options),
-});
+export const clipboardMembers = { copy, paste };

@@ -42,6 +42,16 @@ type CopiedCells = {
   readonly over: Area;
 };
 
+/** What stands on the cells copied, such as notes and links, and goes along with them. */
+export type GoesAlong = {
+  readonly ok: true;
+  readonly any: boolean;
+  /** Puts it in as members of the change that carries it. */
+  readonly put: (group: number) => void;
+};
+
+export const NOTHING_ALONG: GoesAlong = { ok: true, any: false, put: () => {} };
+
 export const heightOf = ({ top, bottom }: Area): number => bottom - top + 1;
 export const widthOf = ({ left, right }: Area): number => right - left + 1;
 
@@ -410,17 +420,19 @@ function isOverColumns(
 /** Where something would be met: in the block copied, if one is, then in the block gone over. */
 type Way = { readonly key: SheetKey; readonly area: Area };
 
+type AreasOn = (session: SessionState, index: number, part: string) => readonly Area[];
+
 /** What is met first, and whether it goes along or lies where the cells would go in. */
 function firstIn(
   session: SessionState,
   places: readonly [source: Way | null, target: Way],
-  areasOn: (index: number, part: string) => readonly Area[],
+  areasOn: AreasOn,
 ): { readonly ref: string; readonly goesAlong: boolean } | null {
   for (const place of places) {
     const index = place === null ? -1 : positionOf(session, place.key);
     const part = session.prep.book.sheets[index]?.part ?? null;
     if (place === null || part === null) continue;
-    const found = areasOn(index, part).find(area => meets(area, place.area));
+    const found = areasOn(session, index, part).find(area => meets(area, place.area));
     if (found) return { ref: areaRef(found), goesAlong: place === places[0] };
   }
   return null;
@@ -428,39 +440,24 @@ function firstIn(
 
 const asCells = (places: readonly CellPlace[]): readonly Area[] => places.map(({ row, col }) => oneCell(row, col));
 
-/** The sentence for the first link met, `words` being what is done to its cells; null for none. */
-function linksInTheWay(session: SessionState, source: Way | null, target: Way, words: string): string | null {
-  const { reader } = session.prep;
-  const found = firstIn(session, [source, target], index =>
-    (reader.sheet(index)?.hyperlinks ?? []).flatMap(({ ref }) => areasNamed(ref)),
-  );
-  return found
-    ? `${found.ref} has a link. ${words} ${found.goesAlong ? 'with links' : 'over one'} is not built yet: paste the cells whole, or take the link away first.`
-    : null;
-}
+/** Answers the sentence for the first of a kind met, `words` being what is done to its cells; null for none. */
+const inTheWay =
+  (what: string, areasOn: AreasOn, help = '') =>
+  (session: SessionState, source: Way | null, target: Way, words: string, instead = help): string | null => {
+    const found = firstIn(session, [source, target], areasOn);
+    if (found === null) return null;
+    const how = found.goesAlong ? `with ${what}s` : 'over one';
+    return `${found.ref} has a ${what}. ${words} ${how} is not built yet${instead}.`;
+  };
 
-function notesInTheWay(session: SessionState, source: Way | null, target: Way, words: string): string | null {
-  const { pkg } = session.prep.book;
-  const found = firstIn(session, [source, target], (_, part) => asCells(notesOf(pkg, part)));
-  return found
-    ? `${found.ref} has a note. ${words} ${found.goesAlong ? 'with notes' : 'over one'} is not built yet.`
-    : null;
-}
-
-/** `instead` is what can be done, to end the sentence with. */
-export function threadsInTheWay(
-  session: SessionState,
-  source: Way | null,
-  target: Way,
-  words: string,
-  instead = '',
-): string | null {
-  const { pkg } = session.prep.book;
-  const found = firstIn(session, [source, target], (_, part) => asCells(threadsOf(pkg, part)));
-  return found
-    ? `${found.ref} has a comment. ${words} ${found.goesAlong ? 'with comments' : 'over one'} is not built yet${instead}.`
-    : null;
-}
+const linksInTheWay = inTheWay(
+  'link',
+  ({ prep }, index) => (prep.reader.sheet(index)?.hyperlinks ?? []).flatMap(({ ref }) => areasNamed(ref)),
+  ': paste the cells whole, or take the link away first',
+);
+const notesInTheWay = inTheWay('note', ({ prep }, _, part) => asCells(notesOf(prep.book.pkg, part)));
+/** The last argument is what can be done, to end the sentence with. */
+export const threadsInTheWay = inTheWay('comment', ({ prep }, _, part) => asCells(threadsOf(prep.book.pkg, part)));
 
 /** The first link, note or comment met. */
 export const besidesInTheWay = (session: SessionState, source: Way | null, target: Way, words: string): string | null =>

@@ -22,6 +22,7 @@ import { type PasteAnswer, pasteCopy, pasteCut } from './clipboard.ts';
 import {
   asUsed,
   copiedCells,
+  type GoesAlong,
   heightOf,
   isCovered,
   joinedInside,
@@ -33,7 +34,7 @@ import {
   widthOf,
 } from './copies.ts';
 import { withGrowth } from './growth.ts';
-import { type LinksCopied, linksCopied } from './linkcopies.ts';
+import { linksCopied } from './linkcopies.ts';
 import { noneShows, onlyShown, outOfSight, piecesOf } from './shownrows.ts';
 import { done, railOf, refused } from './steps.ts';
 import type { Refusal, SessionAnswer, SessionState, SheetKey } from './types.ts';
@@ -76,7 +77,7 @@ function fill(session: SessionState, key: SheetKey, chosen: Area, dir: string): 
     right ? { row, col: first + ((col - target.left) % deep) } : { row: first + ((row - target.top) % deep), col };
   const cells: (readonly PasteItem[])[] = Array.from({ length: heightOf(target) }, () => []);
   const merges: Area[] = [];
-  const links: LinksCopied[] = [];
+  const links: GoesAlong[] = [];
   const copies: CellsCopied[] = [];
   // Rows that a sift keeps out of sight stay as they are.
   for (const { top, bottom } of pieces) {
@@ -394,14 +395,4 @@ function cutsJoined(rail: Rail, key: SheetKey, area: Area, whole: 'rows' | 'cols
     : null;
 }
 
-export const fillMembers = (session: SessionState) => ({
-  fill: (key: SheetKey, area: Area, dir: string) => fill(session, key, area, dir),
-  autofill: (key: SheetKey, from: Area, to: Area, options?: { readonly turned?: boolean }) =>
-    autofill(session, key, from, to, options),
-  drag: (key: SheetKey, from: Area, to: Area, options?: { readonly copy?: boolean }) =>
-    drag(session, key, from, to, options),
-  dragLoses: (key: SheetKey, from: Area, to: Area, options?: { readonly copy?: boolean }) =>
-    dragLoses(session, key, from, to, options),
-  copyLook: (from: SheetKey, source: Area, key: SheetKey, area: Area) => copyLook(session, from, source, key, area),
-  clearLooks: (key: SheetKey, area: Area) => clearLooks(session, key, area),
-});
+export const fillMembers = { fill, autofill, drag, dragLoses, copyLook, clearLooks };

@@ -5,19 +5,9 @@ import type { LinkNow } from '../../xlsx/rail/features/links.ts';
 import { areaText, oneCell } from '../../xlsx/read/areas.ts';
 import type { Area, CellPlace } from '../../xlsx/read/types.ts';
 import type { LinkTarget } from '../../xlsx/tools/types.ts';
-import { heightOf, widthOf } from './copies.ts';
+import { type GoesAlong, heightOf, NOTHING_ALONG, widthOf } from './copies.ts';
 import { railOf, refused } from './steps.ts';
 import type { Refusal, SessionState, SheetKey } from './types.ts';
-
-/** What a copy does to the links where it goes in. */
-export type LinksCopied = {
-  readonly ok: true;
-  readonly any: boolean;
-  /** Puts them in as members of the change that carries them. */
-  readonly put: (group: number) => void;
-};
-
-const NOTHING: LinksCopied = { ok: true, any: false, put: () => {} };
 
 type From = {
   readonly key: SheetKey;
@@ -33,13 +23,13 @@ export function linksCopied(
   session: SessionState,
   { key: fromKey, area: copied, cameFrom }: From,
   { key, area }: { readonly key: SheetKey; readonly area: Area },
-): LinksCopied | Refusal {
+): GoesAlong | Refusal {
   const rail = railOf(session);
   const on = (sheet: SheetKey, block: Area): readonly Linked[] =>
     rail.linksNow(sheet).flatMap(link => (link.area && meets(link.area, block) ? { ...link, ...link.area } : []));
   const [gone, from] = [on(key, area), on(fromKey, copied)];
   const [first] = from;
-  if (gone.length + from.length === 0) return NOTHING;
+  if (gone.length + from.length === 0) return NOTHING_ALONG;
   const problem = rail.linksProblem(key);
   if (problem) return refused(problem);
 

@@ -5,22 +5,12 @@ import type { Rail } from '../../xlsx/rail/index.ts';
 import type { NoteEntry } from '../../xlsx/rail/types/entries.ts';
 import type { Area, CellPlace } from '../../xlsx/read/types.ts';
 import { cellRef } from '../../xlsx/read/view.ts';
-import { heightOf, joinedInside, widthOf } from './copies.ts';
+import { type GoesAlong, heightOf, joinedInside, NOTHING_ALONG, widthOf } from './copies.ts';
 import { boxesOn } from './notebox.ts';
 import { railOf, refused } from './steps.ts';
 import type { Refusal, SessionState, SheetKey } from './types.ts';
 
 type Put = { readonly row: number; readonly col: number; readonly now: NoteEntry['now'] };
-
-/** What a copy does to the notes where it goes in. */
-export type NotesCopied = {
-  readonly ok: true;
-  readonly any: boolean;
-  /** Puts them in as members of the paste that carries them. */
-  readonly put: (group: number) => void;
-};
-
-const NOTHING: NotesCopied = { ok: true, any: false, put: () => {} };
 
 /** Blocks copied, which go in one under the other, and where that is. */
 type From = { readonly key: SheetKey; readonly pieces: readonly Area[] };
@@ -56,12 +46,12 @@ export function isOnce(rail: Rail, { pieces }: From, { key, area }: To): boolean
  * Works out the notes of a block of cells copied onto another, or why they cannot go along: everything is asked before the
  * cells go in.
  */
-export function notesCopied(session: SessionState, from: From, to: To): NotesCopied | Refusal {
+export function notesCopied(session: SessionState, from: From, to: To): GoesAlong | Refusal {
   const rail = railOf(session);
   const there = rail.notesNow(to.key).filter(note => inArea(note, to.area));
   const copied = standingOn(from, to, rail.notesNow(from.key));
   const [first] = [...copied.map(({ one }) => one), ...there];
-  if (!first) return NOTHING;
+  if (!first) return NOTHING_ALONG;
   const problem = rail.notesProblem(to.key);
   if (problem) return refused(problem);
   if (copied.length > 0 && !isOnce(rail, from, to)) {

@@ -83,11 +83,7 @@ function end(session: SessionState): { readonly ok: true } {
   return { ok: true };
 }
 
-export const recordingMembers = (session: SessionState) => ({
-  startRecording: (key: SheetKey) => start(session, key),
-  endRecording: () => end(session),
-  stopRecording: () => stop(session),
-});
+export const recordingMembers = { startRecording: start, endRecording: end, stopRecording: stop };
 
 // ---- What a macro may do ---------------------------------------------------------------------------------------------------
 

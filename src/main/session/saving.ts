@@ -407,20 +407,18 @@ function setLock(session: SessionState, password: unknown): { readonly ok: true;
   };
 }
 
-export const savingMembers = (session: SessionState) => ({
-  dirty: () => dirty(session),
-  hasWork: () => hasWork(session),
-  isWritten: () => isWritten(session),
-  leavesWork: () => leavesWork(session),
-  lostInText: () => lostInText(session),
-  save: (options?: Parameters<typeof save>[1]) => save(session, options),
-  saveAsFormats: () => saveAsFormats(session),
-  lostInWorkbook: () => lostInWorkbook(session),
-  saveAs: (into: string, kind: string, sheet?: number, letters?: LettersChoice) =>
-    saveAs(session, into, kind, sheet, letters),
-  saveCopy: (into: string) => copyTo(session, into),
-  textCopyProblem: (sheet: number) => textCopyProblem(session, sheet),
-  saveTextCopy: (into: string, kind: string, sheet: number, letters?: LettersChoice) =>
-    saveTextCopy(session, into, kind, sheet, letters),
-  setLock: (password: unknown) => setLock(session, password),
-});
+export const savingMembers = {
+  dirty,
+  hasWork,
+  isWritten,
+  leavesWork,
+  lostInText,
+  save,
+  saveAsFormats,
+  lostInWorkbook,
+  saveAs,
+  saveCopy: copyTo,
+  textCopyProblem,
+  saveTextCopy,
+  setLock,
+};

@@ -5,22 +5,22 @@
 import { randomUUID } from 'node:crypto';
 import { newId } from '../../xlsx/tools/threads.ts';
 import { fromOutside } from './calls.ts';
-import { threadsInTheWay } from './copies.ts';
+import { type GoesAlong, NOTHING_ALONG, threadsInTheWay } from './copies.ts';
 import { boxesOn } from './notebox.ts';
-import { isOnce, type NotesCopied, standingOn } from './notecopies.ts';
+import { isOnce, standingOn } from './notecopies.ts';
 import { railOf, refused } from './steps.ts';
 import type { Refusal, SessionState } from './types.ts';
 
 type Places = Parameters<typeof standingOn>;
 
 /** Works out the conversations of cells copied onto others, or why they cannot go along: asked before the cells go in. */
-export function threadsCopied(session: SessionState, from: Places[0], to: Places[1]): NotesCopied | Refusal {
+export function threadsCopied(session: SessionState, from: Places[0], to: Places[1]): GoesAlong | Refusal {
   const rail = railOf(session);
   const over = threadsInTheWay(session, null, to, 'Copying cells', ': paste the values only');
   if (over) return refused(over);
   const copied = standingOn(from, to, rail.threadsNow(from.key));
   const [first] = copied;
-  if (!first) return { ok: true, any: false, put: () => {} };
+  if (!first) return NOTHING_ALONG;
   const problem = rail.threadsProblem(to.key);
   if (problem) return refused(problem);
   if (!isOnce(rail, from, to)) {

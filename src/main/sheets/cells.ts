@@ -6,7 +6,7 @@
 import { CellGrid } from '../../xlsx/calc/grid.ts';
 import { putRow, putValues } from '../../xlsx/calc/scan.ts';
 import type { LiveValues, StoredOptions, StoredValue } from '../../xlsx/calc/types.ts';
-import { columnAt, firstRowFrom } from '../../xlsx/read/ordered.ts';
+import { columnAt, firstColumnFrom, firstRowFrom } from '../../xlsx/read/ordered.ts';
 import { eachCellOf, isPlainFilled } from '../../xlsx/read/plaincells.ts';
 import { cellsOf, cellsOfColumn } from '../../xlsx/read/sheet.ts';
 import type {
@@ -306,14 +306,7 @@ const filledIn = (cells: readonly CellRecord[]): readonly number[] => cells.filt
 const isAscending = (list: readonly number[]): boolean => list.every((one, at) => at === 0 || one > list[at - 1]!);
 
 export function cellIn(cells: readonly CellRecord[], col: number): CellRecord | null {
-  let low = 0;
-  let high = cells.length;
-  while (low < high) {
-    const middle = (low + high) >>> 1;
-    if ((cells[middle] as CellRecord).col < col) low = middle + 1;
-    else high = middle;
-  }
-  const found = cells[low];
+  const found = cells[firstColumnFrom(cells, col)];
   return found?.col === col ? found : null;
 }
 

@@ -10,9 +10,6 @@ import { chainOf } from './chains.ts';
 import { nameAt, sheetIndex } from './names.ts';
 import type { CalcState } from './types.ts';
 
-/** `spill` when the answer is itself many values; `why` follows the formula's cell in a sentence. */
-type ArrayKind = { readonly spill: boolean; readonly why: string };
-
 type ArrayQuestions = {
   /** The tree of the formula a defined name stands for, or null. */
   readonly nameAst?: (node: NameNode) => FormulaNode | null;
@@ -32,8 +29,8 @@ export const questionsOf = (state: CalcState, sheet: SheetKey): ArrayQuestions =
 const ALWAYS = functionsThat(({ array }) => array === 'always');
 const LISTS = functionsThat(({ array }) => array === 'list');
 
-/** Null when Excel writes the formula plain. */
-export function arrayKind(tree: FormulaNode, questions: ArrayQuestions = {}): ArrayKind | null {
+/** Why Excel keeps the formula as an array, as a phrase after its cell; null when it writes it plain. */
+export function arrayKind(tree: FormulaNode, questions: ArrayQuestions = {}): string | null {
   return new Rule(questions).of(tree);
 }
 
@@ -60,12 +57,10 @@ class Rule {
     this.#named = questions.named ?? (() => false);
   }
 
-  of(tree: FormulaNode): ArrayKind | null {
+  of(tree: FormulaNode): string | null {
     const anything = this.#anything(tree);
-    if (anything !== null) return { spill: false, why: anything };
-    if (this.#many(tree, null)) return { spill: true, why: 'would fill more than one cell with its answer (a spill)' };
-    const why = this.reason(tree, null);
-    return why === null ? null : { spill: false, why };
+    if (anything !== null) return anything;
+    return this.#many(tree, null) ? 'would fill more than one cell with its answer (a spill)' : this.reason(tree, null);
   }
 
   /** A chain of operators is gone through from its first operand on, and every node is judged once. */

@@ -5,7 +5,7 @@
 import { learnAreas } from '../formula/budget.ts';
 import type { SheetArea, SheetKey } from '../formula/types.ts';
 import { isOneCell } from '../read/areas.ts';
-import type { Area } from '../read/types.ts';
+import type { Area, CellPlace } from '../read/types.ts';
 import { AreaList } from './arealist.ts';
 import type { Audiences } from './audiences.ts';
 import { CellGrid } from './grid.ts';
@@ -201,10 +201,8 @@ export class AreasMet {
 }
 
 /** Where a formula is first met when a block's cells are asked about one by one. */
-export type Meeting = {
+export type Meeting = CellPlace & {
   readonly formula: CalcFormula;
-  readonly row: number;
-  readonly col: number;
   readonly wide: boolean;
   readonly at: number;
 };

@@ -2,9 +2,8 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { calculatorOptions, cell, madeCalc, madeState } from '../../../test/calculator.ts';
 import { spreadTest } from '../../../test/shared.ts';
-import { refText } from '../formula/reads.ts';
 import type { CalcModel, SheetArea } from '../formula/types.ts';
-import { holds } from '../read/areas.ts';
+import { areaText, holds } from '../read/areas.ts';
 import { openWorkbook } from '../read/workbook.ts';
 import { compute, structuralProblem } from './check.ts';
 import { stateOver } from './index.ts';
@@ -14,8 +13,7 @@ import { refusalOf } from './state.ts';
 const WHOLE = 'A1:XFD1048576';
 const EVERY = `0!${WHOLE} 1!${WHOLE}`;
 
-const written = (areas: readonly SheetArea[]): string =>
-  areas.map(({ sheet, top, left, bottom, right }) => `${sheet}!${refText(top, left, bottom, right)}`).join(' ');
+const written = (areas: readonly SheetArea[]): string => areas.map(area => `${area.sheet}!${areaText(area)}`).join(' ');
 
 test('what a formula reads is enough, and no more than it must be', () => {
   const cases: readonly (readonly [formula: string, reads: string])[] = [

@@ -12,7 +12,7 @@ import type { CellPlace } from '../read/types.ts';
 import { recalculate } from './recalculate.ts';
 import { refusalOf } from './state.ts';
 import { memoOf, NOT_TYPED, VOLATILE } from './typed.ts';
-import type { CalcRefusal, CalcState, FormulaInput, RulePlace, ValueInput } from './types.ts';
+import type { CalcRefusal, CalcState, FormulaInput, RulePlace, SheetCell, ValueInput } from './types.ts';
 
 const FIRST_CELL: RulePlace = { row: 1, col: 1, anchor: null };
 
@@ -25,26 +25,16 @@ function read(state: CalcState, text: string): ParseAnswer {
 }
 
 /** Worked out as a plain formula at the cell. */
-function contextAt(
-  state: CalcState,
-  sheet: SheetKey,
-  row: number,
-  col: number,
-  anchor: CellPlace,
-  root: FormulaNode,
-  mark: Mark,
-): EvalContext {
+function contextAt(state: CalcState, cell: SheetCell, anchor: CellPlace, root: FormulaNode, mark: Mark): EvalContext {
   const { today } = state;
   const { locale, typing } = state.options;
   return {
     model: state.model,
     functions: state.functions,
     root,
-    sheet,
-    row,
-    col,
-    dr: row - anchor.row,
-    dc: col - anchor.col,
+    ...cell,
+    dr: cell.row - anchor.row,
+    dc: cell.col - anchor.col,
     array: false,
     arrayFormula: false,
     locale,
@@ -68,7 +58,7 @@ export function evaluateRule(
   if (!parsed.ok) return null;
   return whileTime(() =>
     orNull(() => {
-      const context = contextAt(state, sheet, row, col, anchor, parsed.ast, { drawing: true });
+      const context = contextAt(state, { sheet, row, col }, anchor, parsed.ast, { drawing: true });
       return budgeted(() => cellResult(evaluate(parsed.ast, context), context));
     }),
   );
@@ -84,7 +74,7 @@ export function cellsNamed(
   const parsed = read(state, text.startsWith('=') ? text.slice(1) : text);
   if (!parsed.ok) return null;
   return orNull(() => {
-    const context = contextAt(state, sheet, row, col, anchor ?? { row, col }, parsed.ast, { drawing: true });
+    const context = contextAt(state, { sheet, row, col }, anchor ?? { row, col }, parsed.ast, { drawing: true });
     const value = evaluate(parsed.ast, context);
     return isRef(value) ? value.areas : null;
   });
@@ -117,7 +107,7 @@ export function evaluateRuleWith(
   let value: { readonly ok: true; readonly value: PlainValue } | CalcRefusal | null = null;
   const after = (): void => {
     try {
-      const context = contextAt(state, sheet, row, col, anchor, parsed.ast, {});
+      const context = contextAt(state, { sheet, row, col }, anchor, parsed.ast, {});
       value = { ok: true, value: cellResult(evaluate(parsed.ast, context), context) };
     } catch (error) {
       const refusal = refusalOf(error);

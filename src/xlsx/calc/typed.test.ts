@@ -121,7 +121,7 @@ test('Excel keeps a formula as an array whenever one value a cell could come out
   for (const [text, why] of cases) {
     const parsed = parse(text);
     assert.ok(parsed.ok, text);
-    assert.equal(arrayKind(parsed.ast, questions)?.why ?? null, why, text);
+    assert.equal(arrayKind(parsed.ast, questions), why, text);
   }
 });
 

@@ -218,7 +218,7 @@ function workTyped(state: CalcState, formula: CalcFormula): SpillLaid {
   if (formula.cse !== null) return filled(state, formula, evaluate(tree, over), over);
   const { arrays } = state.options;
   if (asArray !== null && arrays !== null && arrays !== undefined) {
-    throw new WholeRefusal(`${cell} ${asArray.why}, and this workbook ${arrays}`);
+    throw new WholeRefusal(`${cell} ${asArray}, and this workbook ${arrays}`);
   }
   const answer = evaluate(tree, over);
   if (isMany(answer)) return richless(state, formula, spilled(state, formula, toArray(answer, over)));

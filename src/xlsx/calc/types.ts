@@ -22,7 +22,7 @@ import type {
   WordsPart,
 } from '../formula/types.ts';
 import type { Locale, Today, TypingLocale } from '../numbers/types.ts';
-import type { Area, BookSheet, CellPlace, PackageView, RichError, ScannedSheet, SharedText } from '../read/types.ts';
+import type { Area, BookSheet, CellPlace, OpenedBook, RichError, ScannedSheet, SharedText } from '../read/types.ts';
 import type { CellGrid, LaidValues, SheetGrids } from './grid.ts';
 import type { LayeredList } from './layeredlist.ts';
 import type { ReaderIndex } from './readerindex.ts';
@@ -35,12 +35,7 @@ export type CellKey = string;
 export type SheetCell = { readonly sheet: SheetKey; readonly row: number; readonly col: number };
 
 /** What is read of the opened workbook, or of a view over it. */
-export type CalcBook = {
-  readonly workbookPart: string;
-  readonly sheets: readonly BookSheet[];
-  readonly date1904: boolean;
-  readonly pkg: PackageView;
-};
+export type CalcBook = Pick<OpenedBook, 'workbookPart' | 'sheets' | 'date1904' | 'pkg'>;
 
 /** A sheet added since the workbook was opened. */
 export type AddedSheet = {
@@ -167,7 +162,7 @@ export type TypedRule = {
   /** Why it is not taken, as a phrase after its place. */
   readonly problem: string | null;
   /** Why Excel keeps it as an array formula; null when it is written plain. */
-  readonly asArray: { readonly why: string } | null;
+  readonly asArray: string | null;
 };
 
 /** What a formula's text says wherever it stands on its sheet: a table's column often has one text in every row. */
@@ -678,9 +673,7 @@ export type PieceAnswer = WorkedValue & {
 };
 
 /** One warning of Excel's error checking. */
-export type ErrorCheck = {
-  readonly row: number;
-  readonly col: number;
+export type ErrorCheck = CellPlace & {
   readonly kind: 'error' | 'year' | 'words' | 'unlike' | 'omits' | 'unlocked';
   readonly words: string;
 };

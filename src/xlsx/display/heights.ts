@@ -97,7 +97,7 @@ export function rowHeight(
   // A twentieth of the fall's pixels, whatever the screen.
   const dy = (fall * 5) / 100;
   const written = TABLE?.descents.get(String(fall));
-  return { ht: (pixels * 72) / dpi, dy, dyText: written ?? String(dy), top, bottom };
+  return { ht: (pixels * 72) / dpi, dyText: written ?? String(dy) };
 }
 
 /**

@@ -4,20 +4,12 @@
  * there a missing key says that nothing was said, which is not the same as "none".
  */
 import type { CalcModel, PlainValue, SheetKey } from '../formula/types.ts';
-import type { Area, CellPlace, FileColour, LookLine, ThemeFacts } from '../read/types.ts';
+import type { Area, CellPlace, FileColour, FontFacts, LookLine, ThemeFacts } from '../read/types.ts';
 
 // ---- Text ---------------------------------------------------------------------------------------------------------
 
 /** What the size of a text depends on, as a look or a stylesheet's font gives it. */
-export type TextFont = {
-  readonly name: string | null;
-  /** In points. */
-  readonly size: number | null;
-  readonly bold: boolean;
-  readonly italic: boolean;
-  /** "superscript" or "subscript"; anything else leaves the text on its line. */
-  readonly vertAlign: string | null;
-};
+export type TextFont = Pick<FontFacts, 'name' | 'size' | 'bold' | 'italic' | 'vertAlign'>;
 
 /** A character to its advance in device pixels. */
 export type GlyphWidths = ReadonlyMap<string, number>;
@@ -46,12 +38,8 @@ export type RowMetrics = {
 export type RowFit = {
   /** In points, unrounded. */
   readonly ht: number;
-  /** The descent, and the descent as Excel spells it. */
-  readonly dy: number;
+  /** The descent as Excel spells it. */
   readonly dyText: string;
-  /** The row is written with `thickTop`, with `thickBot`. */
-  readonly top: boolean;
-  readonly bottom: boolean;
 };
 
 // ---- Differential formats -----------------------------------------------------------------------------------------
@@ -140,7 +128,6 @@ export type ColourRule = {
   /** The place of its look among the differential formats. */
   readonly dxfId: number | null;
   readonly operator: string | null;
-  readonly text: string | null;
   readonly rank: number | null;
   readonly percent: boolean;
   readonly bottom: boolean;

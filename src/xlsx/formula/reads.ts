@@ -18,7 +18,7 @@ import { apart, Recent } from './recent.ts';
 import { type FormulaSaid, formulaInPart, PLAIN } from './records.ts';
 import { parseFormula } from './references.ts';
 import { structuredArea } from './structured.ts';
-import { namesOf, objectsOf, refText } from './tables.ts';
+import { namesOf, objectsOf } from './tables.ts';
 import type {
   Area,
   CellPlace,
@@ -39,7 +39,7 @@ import type {
 } from './types.ts';
 
 export { specItems, structuredArea } from './structured.ts';
-export { namesOf, objectsOf, refText } from './tables.ts';
+export { namesOf, objectsOf } from './tables.ts';
 
 // ---------------------------------------------------------------- a sheet's formulas
 
@@ -664,8 +664,6 @@ export function* readingSteps(
   const wholeOf = (reads: SheetReads | undefined): WholeRead | null => everything[0] ?? reads?.whole[0] ?? null;
 
   return {
-    names,
-    refText,
     wholeReads: sheet => ({ book: everything, sheet: sheets.get(sheet)?.whole ?? [] }),
 
     asked(sheet, row, col) {

@@ -4,7 +4,7 @@
  * cannot be read is left out.
  */
 
-import { areaText, holds, meets } from '../read/areas.ts';
+import { holds, meets } from '../read/areas.ts';
 import { partText } from '../read/parts.ts';
 import { parseRange } from '../read/sheet.ts';
 import { wordsAttr } from '../read/spelling.ts';
@@ -140,9 +140,4 @@ export function namesOf(book: Pick<NamedBook, 'workbookPart' | 'pkg'>): Readonly
     else list.push(defined);
   }
   return names;
-}
-
-/** "B2" for one cell, else "B2:C3". */
-export function refText(top: number, left: number, bottom: number, right: number): string {
-  return areaText({ top, left, bottom, right });
 }

@@ -590,9 +590,7 @@ export type WhatIfSettings = {
 };
 
 /** One formula element with its cell. */
-export type FormulaRecord = {
-  readonly row: number;
-  readonly col: number;
+export type FormulaRecord = CellPlace & {
   /** The cell as text, "B3". */
   readonly ref: string;
   /** "normal", "shared", "array", "dataTable", or what else the file writes. */
@@ -614,11 +612,9 @@ export type FormulaRecord = {
 export type FormulaInPart = FormulaRecord & { readonly from: number; readonly to: number };
 
 /** A formula that reads; `ref` is empty and row and column are 0 where only its sheet is known. */
-export type Reader = {
+export type Reader = CellPlace & {
   readonly sheet: number;
   readonly ref: string;
-  readonly row: number;
-  readonly col: number;
 };
 
 export type WholeWhy =
@@ -659,9 +655,6 @@ export type ReadsIndex = {
     readonly readers: readonly Reader[];
     readonly whole: WholeRead | null;
   };
-  /** By the name in lower case. */
-  readonly names: ReadonlyMap<string, readonly DefinedName[]>;
   /** The formulas by which every cell of the workbook counts as read, and those by which every cell of a sheet does. */
   wholeReads(sheet: number): { readonly book: readonly WholeRead[]; readonly sheet: readonly WholeRead[] };
-  refText(top: number, left: number, bottom: number, right: number): string;
 };

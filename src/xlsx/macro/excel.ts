@@ -27,8 +27,6 @@ import type {
 } from './types.ts';
 import { EMPTY, HostRefusal, NotDone, VbaError } from './values.ts';
 
-export { Sheet } from './book.ts';
-
 /** What happens to a sheet that its workbook's own code can wait for. */
 export type SheetEvent = 'Change' | 'Calculate' | 'SelectionChange' | 'Activate' | 'Deactivate';
 

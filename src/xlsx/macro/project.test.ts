@@ -4,8 +4,8 @@ import { MADE_MODULES, madeProject } from '../../../test/macroproject.ts';
 import { corpusTest } from '../../../test/shared.ts';
 import { OpcPackage } from '../../hearthkit/package.ts';
 import { readCompound, writeCompound } from '../files/compound.ts';
-import { compress } from './container.ts';
-import { decompress, decrypted, kindsIn, proceduresOf, readProject, shownCode, textIn } from './project.ts';
+import { compress, decompress } from './container.ts';
+import { decrypted, kindsIn, proceduresOf, readProject, shownCode, textIn } from './project.ts';
 import { STUB, withModule } from './projectwriter.ts';
 import type { MacroProject } from './types.ts';
 

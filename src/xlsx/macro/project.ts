@@ -15,7 +15,6 @@ import { type ProcedurePlace, proceduresOf, shownCode } from './modulecode.ts';
 import type { MacroItem, MacroModule, MacroProject, ModuleKind } from './types.ts';
 
 export { textIn } from './codepages.ts';
-export { decompress } from './container.ts';
 export { proceduresOf, shownCode } from './modulecode.ts';
 
 /** Bytes of all modules and of their list, unpacked. */
@@ -27,7 +26,6 @@ const STREAM = 2;
 /** The records of the list of modules that are read or written here. */
 export const RECORD = {
   codePage: 0x0003,
-  projectName: 0x0004,
   version: 0x0009,
   modules: 0x000f,
   end: 0x0010,
@@ -101,7 +99,6 @@ export function readProject(bytes: Uint8Array | null | undefined): MacroProject 
   const macros = macrosOf(modules);
   return {
     ok: true,
-    name: textIn(dataOf(RECORD.projectName) ?? new Uint8Array(0), codePage) ?? '',
     codePage,
     locked,
     modules: modules.map(module => (locked ? withheld(module) : shown(module))),

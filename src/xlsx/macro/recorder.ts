@@ -107,7 +107,6 @@ export function recording(name: string, codePage: number | null = null): MacroRe
       : made;
   };
   return {
-    name,
     get steps() {
       return lines.length;
     },

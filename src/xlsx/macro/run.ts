@@ -31,7 +31,6 @@ import {
 import { give, type Memory, memoryOf, objectRequired, remembered, valueIn } from './variables.ts';
 
 export { MAX_STEPS, MOST } from './budget.ts';
-export { BUILTINS } from './builtins.ts';
 export { check } from './check.ts';
 
 /** A module of the project as its reader gives it. */

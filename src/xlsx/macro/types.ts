@@ -35,7 +35,6 @@ export type MacroItem = Span & { readonly module: string; readonly name: string;
 
 export type MacroProject = {
   readonly ok: true;
-  readonly name: string;
   readonly codePage: number;
   readonly locked: boolean;
   readonly modules: readonly MacroModule[];
@@ -227,7 +226,6 @@ export type RecordStep =
   | { readonly kind: 'width'; readonly from: number; readonly to: number; readonly chars: number };
 
 export type MacroRecording = {
-  readonly name: string;
   /** Lines recorded so far. */
   readonly steps: number;
   /** A clause why a step is not recorded, or null. */

@@ -1,6 +1,6 @@
 /** Variables: what each kind holds before it is given a value, and what it makes of one. */
+import { Sheet } from './book.ts';
 import { Lines, Range } from './cells.ts';
-import { Sheet } from './excel.ts';
 import { XlObject } from './objects.ts';
 import type { MacroMemory, MacroValue, MacroVariable, MacroVariables, VariableKind } from './types.ts';
 import {
@@ -18,10 +18,7 @@ import {
   VbaError,
 } from './values.ts';
 
-export type Slot = {
-  value: MacroValue;
-  readonly kind: VariableKind;
-  readonly constant: boolean;
+export type Slot = MacroVariable & {
   /** The caller's variable that a parameter stands for, when it is of another kind. */
   readonly of?: Slot;
 };

@@ -271,6 +271,14 @@ export function withRowsRead<Answer extends { readonly ok: boolean }>(
   }
 }
 
+/** An operation on one sheet, its rows read only once. */
+export function readingRows<Given extends readonly unknown[], Answer extends { readonly ok: boolean }>(
+  change: (rail: RailState, sheet: SheetKey, ...given: Given) => Answer,
+) {
+  return (rail: RailState, sheet: SheetKey, ...given: Given): Answer =>
+    withRowsRead(rail, [sheet], () => change(rail, sheet, ...given));
+}
+
 /** A change within `rowsKept` has seen all its rows: of those that it asks for only now, few stay read. */
 export const rowsSeen = (rail: RailState, part: string): void => {
   const memo = rowsMemo(rail, part);
@@ -681,7 +689,7 @@ export function fileOlderBlocks(rail: RailState, part: string): readonly OlderBl
   const blocks = found.formulas
     .filter(({ t, area }) => t === 'array' && severalCells(area))
     .filter(({ row, col }) => !cellOf(rail, part, row, col).cell?.attrs.has('cm'))
-    .map(({ row, col, area }): OlderBlock => ({ row, col, area: area as Area, typed: false }));
+    .map(({ row, col, area }): OlderBlock => ({ row, col, area: area as Area }));
   blocksAmong(rail).set(found, blocks);
   return blocks;
 }
@@ -696,7 +704,7 @@ export const olderBlocks: (rail: RailState, part: string) => readonly OlderBlock
     if (entry.part !== part) continue;
     typedOver.add(cellKey(0, entry.row, entry.col));
     const block = entry.value.kind === 'f' ? entry.value.block : null;
-    if (block && severalCells(block)) typed.push({ row: entry.row, col: entry.col, area: block, typed: true });
+    if (block && severalCells(block)) typed.push({ row: entry.row, col: entry.col, area: block });
   }
   const cleared = rail.ask.clearedNow(rail);
   return [

@@ -5,6 +5,7 @@ import { colPx, defaultColPx } from '../read/geometry.ts';
 import { columnAt, firstRowFrom } from '../read/ordered.ts';
 import type { ScannedSheet } from '../read/types.ts';
 import { MAX_ROW } from '../read/view.ts';
+import type { LineState } from '../tools/outline.ts';
 import { rowAt } from '../write/place.ts';
 import { hidesUnlisted, unlistedAs } from '../write/rowheads.ts';
 import type { OutlineColumn, ShownColumn } from '../write/types.ts';
@@ -133,13 +134,10 @@ export const rowNow = (rail: RailState, part: string, row: number): RowState =>
 
 // ---- Columns ----------------------------------------------------------------------------------------------------------------
 
-type ColState = {
+type ColState = LineState & {
   /** As stored, in maximum digit widths; null where the file gives none. */
   readonly width: number | null;
   readonly custom: boolean;
-  readonly hidden: boolean;
-  readonly level: number;
-  readonly collapsed: boolean;
 };
 
 export function fileCol(scan: ScannedSheet, col: number): ColState {

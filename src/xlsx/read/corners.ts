@@ -2,11 +2,9 @@
  * The corners of what lies on a sheet, where they are written as Excel writes them: the four numbers and nothing else. A
  * drawing may hold tens of thousands of things, whose corners are read at each row put in.
  */
-type PlainCorner = {
-  readonly col: number;
-  readonly colOff: number;
-  readonly row: number;
-  readonly rowOff: number;
+import type { Marker } from './types.ts';
+
+type PlainCorner = Marker & {
   /** Where the numbers of its column and its row begin. */
   readonly colAt: number;
   readonly rowAt: number;

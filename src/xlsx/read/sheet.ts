@@ -175,8 +175,6 @@ const formatOf = (tag: TagRecord | null): SheetFormat => ({
   baseColWidth: numberAttr(tag, 'baseColWidth') ?? 8,
   zeroHeight: flagAttr(tag, 'zeroHeight'),
   present: tag !== null,
-  outlineLevelRow: numberAttr(tag, 'outlineLevelRow') ?? 0,
-  outlineLevelCol: numberAttr(tag, 'outlineLevelCol') ?? 0,
 });
 
 function columnOf(tag: TagRecord): ColumnEntry {
@@ -216,7 +214,6 @@ function viewFacts(text: string, to: number): ViewFacts {
     showHeaders: isOn(attr(tag, 'showRowColHeaders')),
     zoom: numberAttr(tag, 'zoomScale') || 100,
     rightToLeft: flagAttr(tag, 'rightToLeft'),
-    tabSelected: flagAttr(tag, 'tabSelected'),
     showFormulas: flagAttr(tag, 'showFormulas'),
     zoomNormal: numberAttr(tag, 'zoomScaleNormal'),
     zoomMap: numberAttr(tag, 'zoomScaleSheetLayoutView'),

@@ -11,7 +11,6 @@ import type { AnswerValue, StyledCell } from '../rail/types/questions.ts';
 import { keyOf } from '../read/rich.ts';
 import { readTag } from '../read/tags.ts';
 import type { Area, ColumnEntry, PackageRichState, RowEntry, ScannedSheet } from '../read/types.ts';
-import type { RenameMap } from '../write/types.ts';
 import { answeredRow, type NumberWanted } from './answeredrows.ts';
 import {
   cellMap,
@@ -28,7 +27,7 @@ import {
 import { lookProblem, plainLook } from './looks.ts';
 import { restyledRow } from './restyledrows.ts';
 import { orderProblems, rowProblems } from './rows.ts';
-import { sharedTexts } from './sharedtexts.ts';
+import { sharedTexts, type WrittenSheet } from './sharedtexts.ts';
 import { spiltRow } from './spiltrows.ts';
 import { refOfArea, refParts, spanAt } from './text.ts';
 import type {
@@ -41,15 +40,10 @@ import type {
   WhatIfCell,
 } from './types.ts';
 
-type CellsContext = {
-  /** The sheet's name now. */
-  readonly name: string;
+type CellsContext = WrittenSheet & {
   readonly was: string;
-  readonly now: string;
   readonly wasScan: ScannedSheet;
-  readonly nowScan: ScannedSheet;
   readonly wants: SheetWants;
-  readonly map: RenameMap;
   readonly rich: { readonly before: PackageRichState; readonly after: PackageRichState; readonly touched: boolean };
   readonly looks: Looks;
 };

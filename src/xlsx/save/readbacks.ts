@@ -3,6 +3,7 @@ import { calcModeReadBack, chainReadBack, detailsReadBack } from './bookparts.ts
 import { sheetsReadBack } from './booksheets.ts';
 import { copiesReadBack } from './copies.ts';
 import { codeReadBack } from './features/code.ts';
+import { controlsReadBack } from './features/controls.ts';
 import { drawnReadBack } from './features/drawn.ts';
 import { entryRulesReadBack } from './features/entryrules.ts';
 import { firstStylesReadBack } from './features/firststyles.ts';
@@ -56,6 +57,7 @@ export const READ_BACKS: readonly ReadBack[] = [
   summariesReadBack,
   tablesReadBack,
   refreshedReadBack,
+  controlsReadBack,
   arraysReadBack,
   richReadBack,
   chainReadBack,

@@ -12,7 +12,7 @@ import { areaIn, sameAttrs } from './shiftread.ts';
 import { attributeSpan, cellRef, cutOut } from './text.ts';
 import type { CellReading, SheetReading } from './types.ts';
 
-type WrittenSheet = {
+export type WrittenSheet = {
   /** The sheet's name now. */
   readonly name: string;
   readonly now: string;

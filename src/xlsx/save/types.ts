@@ -7,11 +7,12 @@
  */
 import type { FilledByRef } from '../rail/filledcells.ts';
 import type { RailKind, ValueEntry, WidthEntry } from '../rail/types/entries.ts';
-import type { AnswerValue, RowState, StyledCell, StyledLines } from '../rail/types/questions.ts';
+import type { AnswerValue, AutoRow, RowState, StyledCell, StyledLines } from '../rail/types/questions.ts';
 import type { PartTexts, RailState, SheetInfo } from '../rail/types/state.ts';
 import type {
   Area,
   BookSheet,
+  CellPlace,
   PackageRichState,
   PartsMap,
   ReadableBook,
@@ -227,12 +228,7 @@ export type LookRequest = { readonly base: number; readonly need: Partial<StyleN
 
 /** A row that Excel fits again: its height (null: Excel works it out as it opens the file), or only its text's descent. */
 export type FittedRow = {
-  readonly fit: {
-    readonly ht: number | null;
-    readonly dyText: string | null;
-    readonly top: boolean;
-    readonly bottom: boolean;
-  } | null;
+  readonly fit: AutoRow['fit'];
   readonly dyText: string | null;
 };
 
@@ -283,9 +279,7 @@ export type SheetWants = {
 };
 
 /** One cell as it is read back. */
-export type CellReading = {
-  readonly row: number;
-  readonly col: number;
+export type CellReading = CellPlace & {
   /** "n" when it names none. */
   readonly t: string;
   readonly v: string | null;

@@ -16,16 +16,14 @@ import { cellRef } from './text.ts';
 import type { EmptiedCell, SheetWants } from './types.ts';
 
 /** Things grouped by the sheet part they stand on. */
-function byPart<T, K, V>(
+function byPart<T extends { readonly part: string }, K, V>(
   all: Iterable<T>,
-  partOf: (one: T) => string,
   entryOf: (one: T) => readonly [K, V],
 ): ReadonlyMap<string, ReadonlyMap<K, V>> {
   const parts = new Map<string, Map<K, V>>();
   for (const one of all) {
-    const part = partOf(one);
-    const map = parts.get(part) ?? new Map<K, V>();
-    parts.set(part, map.set(...entryOf(one)));
+    const map = parts.get(one.part) ?? new Map<K, V>();
+    parts.set(one.part, map.set(...entryOf(one)));
   }
   return parts;
 }
@@ -34,7 +32,6 @@ const NONE: ReadonlyMap<never, never> = new Map<never, never>();
 
 type Placed = { readonly part: string; readonly row: number; readonly col: number };
 
-const onPart = (one: { readonly part: string }): string => one.part;
 const atCell = <T extends Placed>(one: T): readonly [string, T] => [cellRef(one.row, one.col), one];
 
 /** Answers what is asked of a sheet part; what concerns all sheets is gathered once. */
@@ -42,10 +39,10 @@ export function wantsOf(rail: RailState): (part: string) => SheetWants {
   const { cells, cols, rows } = rail.ask.styled(rail);
   const changed = (lines: ReadonlyMap<string, readonly StyledLines[]>, part: string): readonly StyledLines[] =>
     lines.get(part)?.filter(run => run.changes) ?? [];
-  const values = byPart<ValueEntry, string, ValueEntry>(standing(rail, 'value'), onPart, atCell);
-  const looks = byPart<StyledCell, string, StyledCell>(cells.values(), onPart, atCell);
-  const cleared = byPart<Placed, string, EmptiedCell>(rail.ask.clearedNow(rail).values(), onPart, atCell);
-  const worked = byPart(recalculated(rail), onPart, ({ row, col, value, table }) => [
+  const values = byPart<ValueEntry, string, ValueEntry>(standing(rail, 'value'), atCell);
+  const looks = byPart<StyledCell, string, StyledCell>(cells.values(), atCell);
+  const cleared = byPart<Placed, string, EmptiedCell>(rail.ask.clearedNow(rail).values(), atCell);
+  const worked = byPart(recalculated(rail), ({ row, col, value, table }) => [
     cellRef(row, col),
     { row, value, table: table === true },
   ]);

@@ -214,7 +214,7 @@ export function layoutOf(
 
   const cells: SummaryCell[] = [];
   const put = (row: number, col: number, v: string | number, look: SummaryCell['look'], bold = false, arrow = false) =>
-    void cells.push({ row, col, kind: typeof v === 'number' ? 'n' : 's', v, look, bold, arrow });
+    void cells.push({ row, col, v, look, bold, arrow });
   const putTotal = (row: number, col: number, records: readonly number[], bold = false): void => {
     const total = totalOf(records);
     if (total !== null) put(row, col, total, 'number', bold);
@@ -254,7 +254,6 @@ export function layoutOf(
     cells,
     height: end + 1,
     width: top === undefined ? 2 : last + 1,
-    top: first,
   };
 }
 

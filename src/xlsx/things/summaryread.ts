@@ -10,7 +10,7 @@ import { layoutOf } from './summary.ts';
 import { cachePart, tablePart } from './summaryparts.ts';
 import type { SummaryField, SummaryOrder, SummaryRequest, SummarySource } from './types.ts';
 
-type SummaryRead = {
+export type SummaryRead = {
   readonly name: string;
   readonly uid: string;
   readonly cache: { readonly id: number; readonly uid: string };

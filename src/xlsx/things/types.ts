@@ -136,7 +136,6 @@ export type SummaryCell = {
   /** From the table's corner, from 0. */
   readonly row: number;
   readonly col: number;
-  readonly kind: 's' | 'n';
   readonly v: string | number;
   readonly look: SummaryCellLook | null;
   readonly bold: boolean;
@@ -158,7 +157,6 @@ export type SummaryTable = {
   readonly cells: readonly SummaryCell[];
   readonly height: number;
   readonly width: number;
-  readonly top: number;
 };
 
 /** For fields down and across, their words in the order in which a table shows them, null for what is empty. */
@@ -177,6 +175,7 @@ export type PlacedSummary = {
 export type SummaryList = {
   readonly sheet: SheetKey;
   readonly name: string;
+  /** With its headings: "A1:D20". */
   readonly ref: string;
   /** The table that it is all of, by its name: rows and columns that this takes in are in the list too. */
   readonly table: string | null;

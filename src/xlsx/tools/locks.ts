@@ -47,11 +47,8 @@ export function* hashOf(password: string, salt: string, spin = SPIN): Generator<
 }
 
 /** A lock's hash for a password, with a salt of its own. */
-export function* newHash(
-  password: string,
-  random: (size: number) => Uint8Array = randomBytes,
-): Generator<void, LockHash> {
-  const salt = Buffer.from(random(16)).toString('base64');
+export function* newHash(password: string): Generator<void, LockHash> {
+  const salt = randomBytes(16).toString('base64');
   return { algorithm: ALGORITHM, hash: yield* hashOf(password, salt), salt, spin: SPIN };
 }
 

@@ -33,13 +33,13 @@ export const namedRangeTitles = (workbook: string, sheets: readonly string[]): r
   });
 
 /** A vector of the description, its items with their texts. */
-type Vector = { readonly tag: TagRecord; readonly close: number; readonly items: readonly TagRecord[] };
+type Vector = { readonly tag: TagRecord; readonly items: readonly TagRecord[] };
 
 function vectorIn(text: string, holder: string, item: string): Vector | null {
   const outer = findTag(text, holder);
   const tag = outer && !outer.empty ? findTag(text, 'vector', outer.end, endOf(text, outer)) : null;
   const close = tag && !tag.empty ? closeOf(text, tag) : null;
-  return tag && close ? { tag, close: close.at, items: findTags(text, item, tag.end, close.at) } : null;
+  return tag && close ? { tag, items: findTags(text, item, tag.end, close.at) } : null;
 }
 
 /** A heading and its titles, with where the pair of elements that stands for them lies, the number in it, and the titles. */

@@ -18,7 +18,7 @@ export type LineReader = (line: number) => LineState;
 export type ChangedLines = ReadonlyMap<number, LineState>;
 type Detail = { readonly lo: number; readonly hi: number; readonly level: number };
 type OutlineGroup = Detail & { readonly summary: number | null };
-type Shown = { readonly lines: ChangedLines; readonly summary: number; readonly detail: Detail };
+type Shown = { readonly lines: ChangedLines; readonly detail: Detail };
 
 export const MAX_LEVEL = 7;
 
@@ -143,7 +143,7 @@ export function close(at: LineReader, line: number, below: boolean, last: number
   const lines = new Changes(at);
   for (let one = detail.lo; one <= detail.hi; one++) lines.change(one, { hidden: true });
   lines.change(summary, { collapsed: true });
-  return { lines, summary, detail };
+  return { lines, detail };
 }
 
 /** Opens the group summed up at a line; groups inside it that are closed stay closed. */
@@ -166,7 +166,7 @@ export function open(at: LineReader, summary: number, below: boolean, last: numb
   };
   show(detail.lo, detail.hi, detail.level);
   lines.change(summary, { collapsed: false });
-  return { lines, summary, detail };
+  return { lines, detail };
 }
 
 /** The level buttons: lines in fewer than `shown` groups show. */

@@ -109,7 +109,7 @@ export function readAutoFilter(text: string, from = 0): AutoFilter | null {
   }
   const ref = attr(tag, 'ref') ?? '';
   const head = text.slice(tag.start, tag.end);
-  return { ref, area: parseRange(ref), columns, sortState, start: tag.start, end, head };
+  return { ref, area: parseRange(ref), columns, sortState, head };
 }
 
 /** Whether a sift as read, or as it stands, keeps rows back: it has data rows, and a column that sifts. */

@@ -13,6 +13,7 @@ import { type Refusal, refused } from '../numbers/refusal.ts';
 import type { MoneyCodes, PlainCellValue } from '../numbers/types.ts';
 import { MAX_TEXT } from '../numbers/typing.ts';
 import { scanSheet } from '../read/sheet.ts';
+import type { CellPlace } from '../read/types.ts';
 import { colName } from '../read/view.ts';
 import { cellMarkup } from '../write/cell.ts';
 import { replaySheet } from '../write/sheet.ts';
@@ -23,9 +24,7 @@ import type { TextMarks } from './textfile.ts';
 import { type FieldCell, type FieldContext, fieldValue, figureSigns } from './textfilefields.ts';
 import { eachLine, fieldOf } from './textfilelines.ts';
 
-export type TextFormula = {
-  readonly row: number;
-  readonly col: number;
+export type TextFormula = CellPlace & {
   readonly ref: string;
   /** With its "=". */
   readonly text: string;

@@ -3,7 +3,7 @@
  * and paper. Several of these records also stand in the changes that a person made and has not saved.
  */
 import type { PlainCellValue } from '../numbers/types.ts';
-import type { Area } from '../read/types.ts';
+import type { Area, CellPlace } from '../read/types.ts';
 
 // ---- Sifting ------------------------------------------------------------------------------------------------------
 
@@ -65,8 +65,6 @@ export type AutoFilter = {
   readonly columns: readonly SiftColumn[];
   /** The markup of the sort note it keeps. */
   readonly sortState: string | null;
-  readonly start: number;
-  readonly end: number;
   /** Its start tag's text. */
   readonly head: string;
 };
@@ -191,10 +189,8 @@ export type NewBox = {
 export type NoteBox = NewBox | (Pick<NewBox, 'anchor'> & { readonly own: string });
 
 /** One note of a comments part. */
-export type FileNote = {
+export type FileNote = CellPlace & {
   readonly ref: string;
-  readonly row: number;
-  readonly col: number;
   /** Its author's place in the part's list. */
   readonly authorId: number;
   readonly words: string;
@@ -223,10 +219,8 @@ export type NoteShape = {
 };
 
 /** A note put in among those of a file. */
-export type MadeNote = {
+export type MadeNote = CellPlace & {
   readonly ref: string;
-  readonly row: number;
-  readonly col: number;
   readonly words: string;
   readonly author: string;
   /** Its words as the file wrote them where it came from, without a prefix: they may have several looks. */
@@ -298,27 +292,13 @@ export type SheetLock = {
   readonly present?: boolean;
 };
 
-export type BookLock = {
-  /** The workbook's tabs are locked. */
-  readonly on: boolean;
-  readonly hash: LockHash | null;
-  readonly legacy: boolean;
-  readonly windows: boolean;
-  readonly other: boolean;
-  readonly present?: boolean;
-};
+/** The lock on the workbook's tabs. */
+export type BookLock = Pick<SheetLock, 'on' | 'hash' | 'legacy' | 'other' | 'present'> & { readonly windows: boolean };
 
 // ---- Paper --------------------------------------------------------------------------------------------------------
 
 /** In inches. */
-export type Margins = {
-  readonly left: number;
-  readonly right: number;
-  readonly top: number;
-  readonly bottom: number;
-  readonly header: number;
-  readonly footer: number;
-};
+export type Margins = Area & { readonly header: number; readonly footer: number };
 
 export type PrintOptions = {
   readonly horizontalCentered: boolean;

@@ -9,11 +9,11 @@ import { bareRow, rowLike, rowsInTurn } from '../read/rows.ts';
 import { colName } from '../read/sheet.ts';
 import type { Area, RowEntry, ScannedSheet } from '../read/types.ts';
 import { cellMarkup } from './cell.ts';
-import { dimensionSplice } from './place.ts';
+import { dimensionSplice, rowAt } from './place.ts';
 import { withTable } from './sheet.ts';
 import { hasMarks, knowMarks } from './shiftcells.ts';
 import { numberText } from './splice.ts';
-import { isWide, TextWriter } from './textwriter.ts';
+import { isWide, TextRead, TextWriter } from './textwriter.ts';
 import type { CellValue } from './types.ts';
 
 /** Cells in their order, all of them in rows that the text has not: as columns, since there may be hundreds of thousands. */
@@ -26,6 +26,16 @@ export type AddedCells = {
   /** Null for another value than a number. */
   readonly numberAt: (at: number) => number | null;
   readonly valueAt: (at: number) => CellValue;
+  /** Rows that stand in another text with the same cells, but for where they are: those are copied. */
+  readonly before: RowsBefore | null;
+};
+
+type RowsBefore = {
+  readonly text: string;
+  readonly scan: ScannedSheet;
+  readonly wide: boolean;
+  /** The row there that has just the cells from one place up to another; 0 for none. */
+  readonly rowOf: (from: number, to: number) => number;
 };
 
 type WithRows = {
@@ -33,6 +43,8 @@ type WithRows = {
   readonly scan: ScannedSheet;
   /** The block that the cells lie in. */
   readonly box: Area;
+  /** Some of its signs take two bytes. */
+  readonly wide: boolean;
 };
 
 /** Null for a sheet that is not written as Excel does. */
@@ -50,7 +62,7 @@ export function withRows(opened: string, scanned: ScannedSheet, cells: AddedCell
   const before = applySplices(text.slice(0, data.start), dimension ? [dimension] : []);
   const written = (wide: boolean): WithRows | null => {
     const out = new TextWriter({ text, scan, before, more: length * CELL_SIZE }, wide);
-    const all = rowsInto(out, scan, cells);
+    const all = rowsInto(out, scan, cells, wide);
     out.copyTo(data.end);
     const end = out.length;
     out.put(text.slice(data.end));
@@ -61,9 +73,9 @@ export function withRows(opened: string, scanned: ScannedSheet, cells: AddedCell
       rows: all,
       data: { start: before.length, end },
     };
-    return { text: out.finish(), scan: now, box };
+    return { text: out.finish(), scan: now, box, wide };
   };
-  const now = (written(isWide(text, scan)) ?? written(true))!;
+  const now = (written(cells.before?.wide || isWide(text, scan)) ?? written(true))!;
   knowMarks(now.scan, false);
   return now;
 }
@@ -73,9 +85,14 @@ const CELL = '<c r="';
 const CELL_SIZE = 60;
 
 /** Writes the rows, and answers where they are then. */
-function rowsInto(out: TextWriter, scan: ScannedSheet, cells: AddedCells): readonly RowEntry[] {
-  const { length, rows } = cells;
+function rowsInto(out: TextWriter, scan: ScannedSheet, cells: AddedCells, wide: boolean): readonly RowEntry[] {
+  const { length, rows, before } = cells;
   const put = cellWriter(out, cells);
+  const source = before && before.wide === wide ? new TextRead(before.text, before.scan.data.end, wide) : null;
+  const isCopied = (from: number, to: number): boolean => {
+    const row = source === null ? 0 : before!.rowOf(from, to);
+    return row > 0 && out.copyRowOf(source!, rowAt(before!.scan, row).row!, rows[from]!);
+  };
   const all: RowEntry[] = [];
   const make = rowsInTurn();
   const bare = bareRow(null);
@@ -88,7 +105,9 @@ function rowsInto(out: TextWriter, scan: ScannedSheet, cells: AddedCells): reado
       out.putNumber(row);
       out.put('">');
       const start = out.length;
-      while (next < length && rows[next] === row) put(next++);
+      const first = next;
+      while (next < length && rows[next] === row) next++;
+      if (!isCopied(first, next)) for (let at = first; at < next; at++) put(at);
       all.push(make(row, tag, start, out.length, bare));
       out.put('</row>');
     }

@@ -33,7 +33,6 @@ type FormulaElement = {
   readonly tag: TagRecord;
   readonly from: number;
   readonly to: number;
-  readonly end: number;
   readonly text: string;
 };
 
@@ -42,7 +41,7 @@ function elementOf(text: string, tag: TagRecord): FormulaElement | null {
   if (close === null) return null;
   const raw = text.slice(tag.end, close.at);
   if (raw.includes('<') && !raw.startsWith('<![CDATA[')) return null;
-  return { tag, from: tag.end, to: close.at, end: close.end, text: decodeText(raw) };
+  return { tag, from: tag.end, to: close.at, text: decodeText(raw) };
 }
 
 /** Every element of these local names between two places that holds text and no markup. */
@@ -113,7 +112,7 @@ export function cellFinder(text: string, scan: ScannedSheet): (formula: FormulaE
 const rowHolding = (rows: readonly RowEntry[], offset: number): RowEntry | null =>
   rows[firstNot(rows.length, place => rows[place]!.tag <= offset) - 1] ?? null;
 
-type SheetOfFormulas = { readonly text: string; readonly scan: ScannedSheet; readonly formulas: PartFormulas };
+export type SheetOfFormulas = { readonly text: string; readonly scan: ScannedSheet; readonly formulas: PartFormulas };
 
 /** The formulas of a sheet's cells, also where some cell was written without its address. */
 export function placedFormulas({

@@ -6,12 +6,12 @@
  * all of them. The gate has refused before what cannot be written exactly; where such a case reaches this module all the
  * same, it throws and writes nothing.
  */
-import { formulasIn, type PartFormulas, type SheetFormulas } from '../formula/reads.ts';
+import { formulasIn, type SheetFormulas } from '../formula/reads.ts';
 import { joined } from '../read/parts.ts';
 import { scanSheet } from '../read/sheet.ts';
 import type { ScannedSheet, Splice } from '../read/types.ts';
 import { cellTableOf } from './elements.ts';
-import { mayNameSheets, placedFormulas } from './formulaelements.ts';
+import { mayNameSheets, placedFormulas, type SheetOfFormulas } from './formulaelements.ts';
 import type { BookMoves } from './linemoves.ts';
 import { movedCells } from './movedcells.ts';
 import { movedFormulas } from './movedformulas.ts';
@@ -21,12 +21,7 @@ import { naming, ownOrNaming } from './shiftgate.ts';
 import { applySplices } from './splice.ts';
 
 /** A sheet's part as it was opened. */
-export type OpenedSheet = {
-  readonly part: string;
-  readonly text: string;
-  readonly scan: ScannedSheet;
-  readonly formulas: PartFormulas;
-};
+export type OpenedSheet = SheetOfFormulas & { readonly part: string };
 
 export const openedSheet = (part: string, text: string): OpenedSheet => ({
   part,

@@ -7,7 +7,7 @@
  */
 
 import { findTag, readTag } from '../read/tags.ts';
-import type { TagRecord } from '../read/types.ts';
+import type { Region, TagRecord } from '../read/types.ts';
 import { cellTableOf, closeOf, endOf } from './elements.ts';
 import { relationshipId } from './namespaces.ts';
 import { cellsStart } from './place.ts';
@@ -65,12 +65,9 @@ const OUTLINE_PR_ORDER: readonly string[] = ['applyStyles', 'summaryBelow', 'sum
 const PAGE_SET_UP_PR_ORDER: readonly string[] = ['autoPageBreaks', 'fitToPage'];
 
 /** An element that stands directly in the worksheet. */
-export type TopElement = {
+export type TopElement = Region & {
   readonly local: string;
   readonly name: string;
-  readonly start: number;
-  readonly end: number;
-  readonly tag: TagRecord;
 };
 
 /** Markup as text, or made with the prefix (without its colon) of the place it goes to. */

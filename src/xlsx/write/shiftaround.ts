@@ -22,8 +22,6 @@ import { drawnSplices, sparklineSplices } from './sparklines.ts';
 import { applySplices, attrValueSpan, encodeFormula, tagWithAttr, valueAt } from './splice.ts';
 import type { LineChange } from './types.ts';
 
-export { movedSqref };
-
 /**
  * Where everything after the cells begins; 0 for a sheet without any. `inCells` may name a place known to lie among them.
  */

@@ -40,7 +40,7 @@ import { movedPivotTable, movedSource, PIVOT_CACHE_TYPE } from './shiftpivots.ts
 import { afterName, attrsMarkup, attrValueSpan } from './splice.ts';
 import type { FormulaRewrite, LineChange, ShiftTarget } from './types.ts';
 
-export { changeWords, naming, shiftProblem } from './shiftgate.ts';
+export { shiftProblem } from './shiftgate.ts';
 
 const NAMES: ReadonlySet<string> = new Set(['definedName']);
 const COLUMN_FORMULAS: ReadonlySet<string> = new Set(['calculatedColumnFormula']);

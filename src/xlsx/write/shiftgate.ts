@@ -14,7 +14,7 @@ import { areaText } from '../read/areas.ts';
 import { partText } from '../read/parts.ts';
 import { parseRange, parseRef, scanSheet } from '../read/sheet.ts';
 import { findTag, findTags } from '../read/tags.ts';
-import type { Area, BookSheet, CellPlace, PackageView, ScannedSheet, SheetKey } from '../read/types.ts';
+import type { Area, BookSheet, CellPlace, OpenedBook, ScannedSheet, SheetKey } from '../read/types.ts';
 import { cellRef, colNumber } from '../read/view.ts';
 import { contentTypesOf, partsBehind } from '../read/workbook.ts';
 import { colsMove } from './columns.ts';
@@ -84,14 +84,10 @@ import { applySplices } from './splice.ts';
 import type { LineChange, ShiftTarget } from './types.ts';
 import { casesIn, casesProblem, whatIfProblem } from './whatiftables.ts';
 
-export { changeWords, startUpper } from './shiftwords.ts';
+export { startUpper } from './shiftwords.ts';
 
 /** The workbook as a change finds it; its sheets are those it was opened with. */
-export type ShiftBook = {
-  readonly pkg: PackageView;
-  readonly sheets: readonly BookSheet[];
-  readonly workbookPart: string;
-};
+export type ShiftBook = Pick<OpenedBook, 'pkg' | 'sheets' | 'workbookPart'>;
 
 /** Where a formula of the workbook stands. */
 export type FormulaPlace =
@@ -219,8 +215,6 @@ type Subject = ShiftContext & {
   readonly things: () => readonly Anchored[] | null;
   /** The sheet's present name, in quotation marks. */
   readonly S: string;
-  /** "rows" or "columns". */
-  readonly lines: string;
 };
 
 type Step = (subject: Subject) => string | null;
@@ -264,7 +258,6 @@ export function shiftProblem(context: ShiftContext, asked: LineChange | readonly
     parts,
     things: () => (things === undefined ? (things = thingsOf(context.book, parts)) : things),
     S,
-    lines,
   };
   for (const [step, meets] of STEPS) {
     const together = places.length === 1 || meets === 'sheet' || (meets === 'end' && whole.insert);

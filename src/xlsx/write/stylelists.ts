@@ -5,7 +5,7 @@
 import { counted } from '../numbers/drawnumber.ts';
 import { MOST_LISTED } from '../read/styles.ts';
 import { findTag, findTags, readTag } from '../read/tags.ts';
-import type { TagRecord } from '../read/types.ts';
+import type { Region, TagRecord } from '../read/types.ts';
 import { closeOf, endOf } from './elements.ts';
 import { ChangeRefused } from './refused.ts';
 import { attrValueSpan, prefixOf, signature, withColon, xfMarkup } from './splice.ts';
@@ -46,10 +46,7 @@ function listOf(text: string, local: string, item: string): StyleList | null {
   return { tag, close: close.at, items };
 }
 
-type FormatItem = {
-  readonly start: number;
-  readonly end: number;
-  readonly tag: TagRecord;
+type FormatItem = Region & {
   /** "" for a format that closes on itself. */
   readonly inner: string;
 };

@@ -36,6 +36,41 @@ type CopiedCells = {
   readonly more?: number;
 };
 
+/** A text that is read forwards, a piece at a time, as codes. */
+export class TextRead {
+  readonly text: string;
+  codes: Codes;
+  /** Where they begin in the text. */
+  from = 0;
+  #until = 0;
+  readonly #to: number;
+  readonly #wide: boolean;
+
+  constructor(text: string, to: number, wide: boolean) {
+    this.text = text;
+    this.#to = to;
+    this.#wide = wide;
+    this.codes = roomFor(PIECE, wide);
+  }
+
+  /** Has the codes of a stretch ready, with many of those after it. */
+  read(from: number, to: number): void {
+    if (from >= this.from && to <= this.#until) return;
+    if (to - from > this.codes.length) this.codes = roomFor(to - from, this.#wide);
+    this.from = from;
+    this.#until = Math.min(this.#to, from + this.codes.length);
+    writeCodes(this.codes, 0, this.text.slice(from, this.#until), this.#wide);
+  }
+}
+
+const roomFor = (size: number, wide: boolean): Codes => (wide ? new Uint16Array(size) : new Uint8Array(size));
+
+function writeCodes(to: Codes, at: number, text: string, wide: boolean): void {
+  const { buffer, byteOffset, byteLength, BYTES_PER_ELEMENT } = to;
+  const bytes = Buffer.from(buffer, byteOffset, byteLength);
+  bytes.write(text, at * BYTES_PER_ELEMENT, wide ? 'utf16le' : 'latin1');
+}
+
 /**
  * Writes a sheet's text, copying its cells forwards. Places are those of the text; `length` is where the next character comes
  * to lie. All of it lies in one stretch of memory, which is made a text once.
@@ -46,23 +81,17 @@ export class TextWriter {
   length = 0;
   /** A sign was put in that takes two bytes, where each has one. */
   lost = false;
-  readonly #text: string;
-  readonly #to: number;
   readonly #wide: boolean;
-  /** The codes of a stretch of the text, from `#from` on. */
-  #source: Codes;
-  #from = 0;
-  #until = 0;
+  /** The text that is copied. */
+  #source: TextRead;
   #out: Codes;
 
   constructor({ text, scan: { data }, before, more = 0 }: CopiedCells, wide: boolean) {
-    this.#text = text;
-    this.#to = data.end;
     this.cursor = data.start;
     this.#wide = wide;
-    this.#source = this.#room(PIECE);
+    this.#source = new TextRead(text, data.end, wide);
     // Numbers grow by a digit here and there.
-    this.#out = this.#room(before.length + Math.ceil((data.end - data.start) * 1.02) + more + PIECE);
+    this.#out = roomFor(before.length + Math.ceil((data.end - data.start) * 1.02) + more + PIECE, wide);
     this.put(before);
   }
 
@@ -98,11 +127,11 @@ export class TextWriter {
     if (length <= 0) return;
     this.#makeRoom(length);
     if (length >= LONG) {
-      this.#write(this.#out, this.length, this.#text.slice(this.cursor, place));
+      writeCodes(this.#out, this.length, this.#source.text.slice(this.cursor, place), this.#wide);
       this.length += length;
     } else {
-      this.#read(this.cursor, place);
-      const [source, out, from] = [this.#source, this.#out, this.#from];
+      this.#source.read(this.cursor, place);
+      const [{ codes: source, from }, out] = [this.#source, this.#out];
       if (length >= SHORT) {
         out.set(source.subarray(this.cursor - from, place - from), this.length);
         this.length += length;
@@ -113,16 +142,16 @@ export class TextWriter {
 
   /** Copies a row's start up to its number, and gives it another. */
   numberRow(row: RowEntry, r: number): boolean {
-    if (this.#text.startsWith('<row r="', row.tag)) {
+    if (this.#source.text.startsWith('<row r="', row.tag)) {
       this.copyTo(row.tag + 8);
       this.put(String(r));
-      this.skipTo(this.#text.indexOf('"', row.tag + 8));
+      this.skipTo(this.#source.text.indexOf('"', row.tag + 8));
       return true;
     }
-    const span = attrValueSpan(this.#text, row.tag, row.start, 'r');
+    const span = attrValueSpan(this.#source.text, row.tag, row.start, 'r');
     if (span === null) return false;
     this.copyTo(span[0]);
-    this.put(valueAt(this.#text, span[0], String(r)));
+    this.put(valueAt(this.#source.text, span[0], String(r)));
     this.skipTo(span[1]);
     return true;
   }
@@ -137,8 +166,8 @@ export class TextWriter {
     const digits = number.length;
     // No cell is shorter than its address and what stands round it.
     this.#makeRoom((place - this.cursor) * 2 + 16);
-    this.#read(this.cursor, place);
-    const [source, out, from] = [this.#source, this.#out, this.#from];
+    this.#source.read(this.cursor, place);
+    const [{ codes: source, from }, out] = [this.#source, this.#out];
     const end = place - from;
     let size = this.length;
     let i = this.cursor - from;
@@ -160,6 +189,15 @@ export class TextWriter {
     return true;
   }
 
+  /** Copies a row's cells from another text, with another row's number. False for one written unusually. */
+  copyRowOf(source: TextRead, { r: was, start, end }: RowEntry, r: number): boolean {
+    const [own, cursor] = [this.#source, this.cursor];
+    [this.#source, this.cursor] = [source, start];
+    const isCopied = this.copyCells(end, was, r);
+    [this.#source, this.cursor] = [own, cursor];
+    return isCopied;
+  }
+
   /** The text. Nothing is written any more. */
   finish(): string {
     const { buffer, byteOffset } = this.#out;
@@ -169,28 +207,9 @@ export class TextWriter {
 
   #makeRoom(more: number): void {
     if (this.length + more <= this.#out.length) return;
-    const out = this.#room(Math.ceil((this.length + more) * 1.2));
+    const out = roomFor(Math.ceil((this.length + more) * 1.2), this.#wide);
     out.set(this.#out.subarray(0, this.length));
     this.#out = out;
-  }
-
-  #room(size: number): Codes {
-    return this.#wide ? new Uint16Array(size) : new Uint8Array(size);
-  }
-
-  #write(to: Codes, at: number, text: string): void {
-    const { buffer, byteOffset, byteLength, BYTES_PER_ELEMENT } = to;
-    const bytes = Buffer.from(buffer, byteOffset, byteLength);
-    bytes.write(text, at * BYTES_PER_ELEMENT, this.#wide ? 'utf16le' : 'latin1');
-  }
-
-  /** Has the codes of a stretch ready, with many of those after it. */
-  #read(from: number, to: number): void {
-    if (from >= this.#from && to <= this.#until) return;
-    if (to - from > this.#source.length) this.#source = this.#room(to - from);
-    this.#from = from;
-    this.#until = Math.min(this.#to, from + this.#source.length);
-    this.#write(this.#source, 0, this.#text.slice(from, this.#until));
   }
 }
 

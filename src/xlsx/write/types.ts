@@ -7,10 +7,12 @@ import type { PlainCellValue } from '../numbers/types.ts';
 import type {
   Area,
   BookSheet,
+  CellPlace,
   CellRecord,
   RichError,
   RowEntry,
   ScannedSheet,
+  Sides,
   Splice,
   TagRecord,
 } from '../read/types.ts';
@@ -94,9 +96,7 @@ export type CellFinding = {
 // ---- A sheet replayed ----
 
 /** One cell's edit; two for one cell are the caller's error. At most one of the marks is set. */
-export type ReplayEdit = {
-  readonly row: number;
-  readonly col: number;
+export type ReplayEdit = CellPlace & {
   /** The cell format the cell ends with; 0 for none. With `formula`, absent or null: as the cell has it. */
   readonly s?: number | null;
   /** For an edit marked `formula`, the formula's new answer. Absent with `styleOnly`, `emptied` and `drop`. */
@@ -217,12 +217,7 @@ export type AlignChange = {
 export type BorderLine = { readonly style: string; readonly color: string | null };
 
 /** The sides that change; null is no line. */
-export type BorderChange = {
-  readonly left?: BorderLine | null;
-  readonly right?: BorderLine | null;
-  readonly top?: BorderLine | null;
-  readonly bottom?: BorderLine | null;
-};
+export type BorderChange = Partial<Sides<BorderLine | null>>;
 
 /** How one cell, whole column or whole row is to look: the cell format it starts from and what it changes. */
 export type StyleNeed = {

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { type MadeSheet, sheetXml } from '../../../../test/book.ts';
-import { blockNamed } from '../../../../test/places.ts';
+import { blockNamed, cellNamed } from '../../../../test/places.ts';
 import { madeSession, shown } from '../../../../test/session.ts';
 
 test('totals and summary tables of a sifted list reach over the column added beside its buttons', t => {
@@ -28,4 +28,13 @@ test('repeats take along what is worked out beside the buttons, and it can be so
     removed: 1,
   });
   assert.deepEqual([shown(session, 'B3'), shown(session, 'B4')], ['Ayr!', '']);
+});
+
+test('a record that would come to stand in a row without its formula is asked about', t => {
+  const cells: MadeSheet = { A1: 'Sum', A2: 5, A4: 3, B1: 'Twice', B2: ['=A2*2', 10], B4: ['=A4*2', 6] };
+  const session = madeSession(t, { List: sheetXml(cells, '<autoFilter ref="A1:A4"/>') });
+  const sort = (answered = {}) => session.quickSort(0, blockNamed('A2'), cellNamed('A2'), false, answered);
+  assert.partialDeepStrictEqual(sort(), { ok: false, ask: 'alone' });
+  assert.partialDeepStrictEqual(sort({ alone: false }), { ok: true, sorted: 'A1:B4' });
+  assert.deepEqual([shown(session, 'B2'), shown(session, 'B3')], ['6', '10']);
 });

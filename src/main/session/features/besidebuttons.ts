@@ -22,20 +22,6 @@ type Beside = {
 const goesOn = ({ prep }: SessionState, index: number, { bottom, left, right }: Area): boolean =>
   [bottom + 1, bottom + 2].every(row => firstFilledIn(prep, index, { top: row, bottom: row, left, right }) !== null);
 
-/** Whether every record of a list has one of a column's formulas, which works it out anew wherever that goes. */
-function areWorkedOut(
-  { prep }: SessionState,
-  index: number,
-  { top, left, bottom, right }: Area,
-  formulas: readonly FormulaAt[],
-): boolean {
-  const worked = new Set(formulas.map(({ row }) => row));
-  for (let row = top + 1; row <= bottom; row++) {
-    if (!worked.has(row) && firstFilledIn(prep, index, { top: row, bottom: row, left, right })) return false;
-  }
-  return true;
-}
-
 /** Whether remarks stand right of a list: one column of what was typed there, without a heading. */
 function hasRemarks({ prep }: SessionState, index: number, { top, bottom, right }: Area): boolean {
   const beside = { top, bottom, left: right + 1, right: right + 1 };
@@ -70,7 +56,8 @@ export function withBesideButtons(session: SessionState, index: number, list: Ar
       const records = { ...column, top: top + 1, bottom };
       if (firstFilledIn(prep, index, records) === null) continue;
       const formulas = formulasOf(prep, index, records);
-      if (areWorkedOut(session, index, { ...area, bottom }, formulas)) continue;
+      // One in every row works its record out anew wherever that goes. An empty row without one may get a record.
+      if (formulas.length === bottom - top) continue;
       loose.push(...formulas);
       wouldPart = true;
     }

@@ -407,8 +407,4 @@ function fillsTo(session: SessionState, key: SheetKey, area: Area): number | nul
   return last > bottom ? last : null;
 }
 
-export const blockMembers = (session: SessionState) => ({
-  fillsTo: (key: SheetKey, chosen: Area) => fillsTo(session, key, chosen),
-  blockInfo: (key: SheetKey, chosen: Area) => blockInfo(session, key, chosen),
-  rowsInfo: (key: SheetKey, chosen: Area, answered?: Alone) => rowsInfo(session, key, chosen, answered),
-});
+export const blockMembers = { fillsTo, blockInfo, rowsInfo };

@@ -90,9 +90,9 @@ function leftAsItWas({ prep }: SessionState): string | null {
   return null;
 }
 
-export const calcModeMembers = (session: SessionState) => ({
+export const calcModeMembers = {
   /** By hand, or as a person goes. */
-  setCalcMode: (manual: boolean): SessionAnswer => {
+  setCalcMode: (session: SessionState, manual: boolean): SessionAnswer => {
     if (session.readOnly) return readOnlyNo(session);
     const kind = session.textKind === null ? undefined : KINDS.get(session.textKind);
     if (kind !== undefined) {
@@ -100,8 +100,8 @@ export const calcModeMembers = (session: SessionState) => ({
     }
     return ended(session, railOf(session).setCalcMode(manual), {});
   },
-  calcMode: () => calcMode(session),
-  workOutNow: () => workOutNow(session),
-  leftAsItWas: () => leftAsItWas(session),
-  toToday: () => toToday(session),
-});
+  calcMode,
+  workOutNow,
+  leftAsItWas,
+  toToday,
+};

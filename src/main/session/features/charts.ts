@@ -110,6 +110,4 @@ function makeChart(session: SessionState, key: SheetKey, area: Area, kind: strin
   return putOn(session, key, { type: 'chart', anchor, chart: { kind, layout: { series: layout.series }, ids } });
 }
 
-export const chartMembers = (session: SessionState) => ({
-  makeChart: (key: SheetKey, area: Area, kind: string, place: ChartPlace) => makeChart(session, key, area, kind, place),
-});
+export const chartMembers = { makeChart };

@@ -34,7 +34,4 @@ function setDetails(session: SessionState, changes: unknown): SessionAnswer {
   return done(session, {});
 }
 
-export const detailsMembers = (session: SessionState) => ({
-  details: () => details(session),
-  setDetails: (changes: unknown) => setDetails(session, changes),
-});
+export const detailsMembers = { details, setDetails };

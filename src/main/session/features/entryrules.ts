@@ -181,7 +181,4 @@ function setEntryRule(
   return answer.ok ? done(session, { rules: true as const }) : refused(answer.why);
 }
 
-export const ruleMembers = (session: SessionState) => ({
-  entryRule: (key: SheetKey, cell: CellPlace) => entryRule(session, key, cell),
-  setEntryRule: (key: SheetKey, area: Area, rule: WantedRule | null) => setEntryRule(session, key, area, rule),
-});
+export const ruleMembers = { entryRule, setEntryRule };

@@ -215,8 +215,4 @@ export function emptied(rail: Rail, key: SheetKey, area: Area): Emptied | Refusa
   return { ok: true, changed: answer.changed || links.length > 0, unlinked: links.length > 0 };
 }
 
-export const linkMembers = (session: SessionState) => ({
-  linkAt: (key: SheetKey, cell: CellPlace) => linkAt(session, key, cell),
-  link: (key: SheetKey, area: Area, wanted: WantedLink) => link(session, key, area, wanted),
-  unlink: (key: SheetKey, chosen: Area) => unlink(session, key, chosen),
-});
+export const linkMembers = { linkAt, link, unlink };

@@ -32,15 +32,19 @@ function names(session: SessionState): NamesView {
   };
 }
 
-export const namesMembers = (session: SessionState) => ({
-  names: () => names(session),
+export const namesMembers = {
+  names,
   /** Makes a name for no key. The key stands by itself, where the journal finds it. */
-  setName: (key: string | null, wanted: Partial<NameWanted> | null): SessionAnswer<{ readonly named: string }> => {
+  setName: (
+    session: SessionState,
+    key: string | null,
+    wanted: Partial<NameWanted> | null,
+  ): SessionAnswer<{ readonly named: string }> => {
     if (session.readOnly) return readOnlyNo(session);
     const { name = '', text = '', scope = -1, comment = '' } = wanted ?? {};
     const answer = railOf(session).setName(key ?? null, { name, text, scope, comment });
     return answer.ok ? done(session, { named: String(answer.key) }) : refused(answer.why);
   },
-  removeName: (key: string): SessionAnswer =>
+  removeName: (session: SessionState, key: string): SessionAnswer =>
     session.readOnly ? readOnlyNo(session) : ended(session, railOf(session).removeName(String(key ?? '')), {}),
-});
+};

@@ -24,6 +24,4 @@ function outline(
   return ended(session, answer, { relayout: true, ...(byCols ? { widths: true } : {}) });
 }
 
-export const outlineMembers = (session: SessionState) => ({
-  outline: (key: SheetKey, area: Area | null, change: OutlineChange) => outline(session, key, area, change),
-});
+export const outlineMembers = { outline };

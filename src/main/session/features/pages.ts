@@ -209,10 +209,10 @@ function printJob(
   };
 }
 
-export const pagesMembers = (session: SessionState) => ({
-  pagesOf: (key: SheetKey) => pagesOf(session, key),
+export const pagesMembers = {
+  pagesOf,
   /** `now` is the moment that headers show. */
-  printJob: (key: SheetKey, given?: { readonly now?: Date }) => printJob(session, key, given),
+  printJob,
   /** What the cells, pictures and charts of a job are read from. */
-  frozen: () => frozenView(session),
-});
+  frozen: frozenView,
+};

@@ -233,8 +233,4 @@ function pageBreak(session: SessionState, key: SheetKey, cell: CellPlace, how: s
   return answer.ok ? done(session, {}) : refused(answer.why);
 }
 
-export const paperMembers = (session: SessionState) => ({
-  paperOf: (key: SheetKey) => paperOf(session, key),
-  setPaper: (key: SheetKey, changes: unknown) => setPaper(session, key, changes),
-  pageBreak: (key: SheetKey, cell: CellPlace, how: string) => pageBreak(session, key, cell, how),
-});
+export const paperMembers = { paperOf, setPaper, pageBreak };

@@ -109,6 +109,4 @@ function removeRepeats(
   return done(session, moveWithRows(session, key, data, went, id) ? { ...made, relayout: true } : made);
 }
 
-export const repeatMembers = (session: SessionState) => ({
-  removeRepeats: (key: SheetKey, chosen: Area, options: RepeatsOptions) => removeRepeats(session, key, chosen, options),
-});
+export const repeatMembers = { removeRepeats };

@@ -270,9 +270,4 @@ function putIn(session: SessionState, key: SheetKey, name: string, figures: read
   return marked;
 }
 
-export const scenarioMembers = (session: SessionState) => ({
-  cases: (key: SheetKey, chosen: string) => cases(session, key, chosen),
-  keepCase: (key: SheetKey, wanted: WantedCase) => keepCase(session, key, wanted),
-  removeCase: (key: SheetKey, name: string) => removeCase(session, key, name),
-  showCase: (key: SheetKey, name: string) => showCase(session, key, name),
-});
+export const scenarioMembers = { cases, keepCase, removeCase, showCase };

@@ -165,6 +165,9 @@ test("a file's sift keeps what nobody changed, and one that cannot be worked out
   const idle = open('');
   for (const range of ['A1', 'A1:A7']) assert.equal(why(idle.siftButtons(0, blockNamed(range))), null);
   assert.equal(idle.changes()[0]?.what, 'Sift buttons put on', 'there was nothing to clear');
+  const used = open('');
+  assert.ok(used.siftColumn(0, cellNamed('A1'), picked(['Spain'])).ok && used.siftClear(0, cellNamed('A1')).ok);
+  assert.equal(used.changes()[0]?.what, 'Sift cleared: every row showing', 'the buttons are the file’s own');
 
   const own = '<filterColumn colId="1" hiddenButton="1"/>';
   const kept = open(own);

@@ -371,15 +371,15 @@ function siftMenu(session: SessionState, key: SheetKey, place: CellPlace): SiftM
   };
 }
 
-export const siftMembers = (session: SessionState) => ({
-  siftButtons: (key: SheetKey, chosen: Area) => buttons(session, key, chosen),
-  siftColumn: (key: SheetKey, cell: CellPlace, choice: SiftChoice | null) => siftColumn(session, key, cell, choice),
-  siftClear: (key: SheetKey, cell: CellPlace) => siftClear(session, key, cell),
-  siftMenu: (key: SheetKey, cell: CellPlace) => siftMenu(session, key, cell),
-  siftsOn: (key: SheetKey): readonly SheetSift[] =>
+export const siftMembers = {
+  siftButtons: buttons,
+  siftColumn,
+  siftClear,
+  siftMenu,
+  siftsOn: (session: SessionState, key: SheetKey): readonly SheetSift[] =>
     siftsOf(session.prep, positionOf(session, key)).map(({ area, target, columns }) => ({
       area,
       target,
       sifted: sifted(columns),
     })),
-});
+};

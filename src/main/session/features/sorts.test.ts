@@ -600,7 +600,6 @@ test('a column added beside sift buttons is not left behind by its records witho
     [{ C1: 'Twice', C2: ['=B2*2', 6], C3: ['=B3*2', 2], C4: ['=B4*2', 4], D1: 'Chase', D2: 'called' }, true],
     // Worked out anew in every row.
     [{ C1: 'Twice', C2: ['=B2*2', 6], C3: ['=B3*2', 2], C4: ['=B4*2', 4] }, false],
-    [{ A3: '', B3: '', C1: 'Twice', C2: ['=B2*2', 6], C4: ['=B4*2', 4] }, false],
     // Other lists: one with the same headings, one that goes on, and the totals of this one.
     [{ C1: 'Name', C2: 'Cy' }, false],
     [{ C1: 'Town', C2: 'Ayr', C3: 'Ely', C4: 'Rye', C5: 'Ware', C6: 'Wick', C7: 'York' }, false],

@@ -115,8 +115,4 @@ function quickSort(
   return sorted(session, key, area, { ...how, ...answered });
 }
 
-export const sortMembers = (session: SessionState) => ({
-  sort: (key: SheetKey, chosen: Area, options: SortOptions & Answered) => sort(session, key, chosen, options),
-  quickSort: (key: SheetKey, chosen: Area, active: CellPlace, descending: boolean, answered?: Answered) =>
-    quickSort(session, key, chosen, active, descending, answered),
-});
+export const sortMembers = { sort, quickSort };

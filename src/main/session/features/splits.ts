@@ -288,7 +288,4 @@ function isTaken(
   return false;
 }
 
-export const splitMembers = (session: SessionState) => ({
-  splitPreview: (key: SheetKey, chosen: Area, options: SplitOptions) => preview(session, key, chosen, options),
-  splitText: (key: SheetKey, chosen: Area, options: Options) => splitText(session, key, chosen, options),
-});
+export const splitMembers = { splitPreview: preview, splitText };

@@ -158,8 +158,4 @@ function removeSubtotals(
   return answer.ok ? done(session, { relayout: true, removed: answer.removed }) : refused(answer.why);
 }
 
-export const subtotalMembers = (session: SessionState) => ({
-  listInfo: (key: SheetKey, chosen: Area) => listInfo(session, key, chosen),
-  subtotals: (key: SheetKey, chosen: Area, options: SubtotalOptions) => subtotals(session, key, chosen, options),
-  removeSubtotals: (key: SheetKey, chosen: Area) => removeSubtotals(session, key, chosen),
-});
+export const subtotalMembers = { listInfo, subtotals, removeSubtotals };

@@ -332,9 +332,4 @@ export function* olderSummaries(session: SessionState): Reading<string | null> {
     : `The PivotTables on ${on} are older than their lists.${mend}`;
 }
 
-export const summaryMembers = (session: SessionState) => ({
-  summaryList: (key: SheetKey, chosen: Area) => summaryList(session, key, chosen),
-  makeSummary: (key: SheetKey, chosen: Area, layout: SummaryRequest) => makeSummary(session, key, chosen, layout),
-  renewSummary: (key: SheetKey, cell: CellPlace) => renewSummary(session, key, cell),
-  olderSummaries: () => olderSummaries(session),
-});
+export const summaryMembers = { summaryList, makeSummary, renewSummary, olderSummaries };

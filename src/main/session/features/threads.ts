@@ -4,9 +4,9 @@ import { randomUUID } from 'node:crypto';
 import type { ThreadView } from '../../../bridge/types.ts';
 import { builtinCode, formatValue } from '../../../xlsx/numbers/numfmt.ts';
 import type { Rail } from '../../../xlsx/rail/index.ts';
-import type { Said, ThreadEntry } from '../../../xlsx/rail/types/entries.ts';
+import type { ThreadEntry } from '../../../xlsx/rail/types/entries.ts';
 import { withLineFeeds } from '../../../xlsx/read/tags.ts';
-import type { CellPlace, Person, Thread } from '../../../xlsx/read/types.ts';
+import type { CellPlace, Person, Thread, ThreadComment } from '../../../xlsx/read/types.ts';
 import { newId, timeOf } from '../../../xlsx/tools/threads.ts';
 import { fromOutside } from '../calls.ts';
 import { serialAt } from '../clock.ts';
@@ -103,7 +103,7 @@ function comment(session: SessionState, key: SheetKey, cell: CellPlace, given: s
   return threadChange(session, key, cell, (had, { person, id, dT }, at) => {
     const problem = wordsProblem(words);
     if (problem) return problem;
-    const said: Said = { id, dT, personId: person.id, words };
+    const said: ThreadComment = { id, dT, personId: person.id, words };
     if (had?.done) return 'This conversation is resolved. Open it again first, then reply.';
     if (had) return { ...had, replies: [...had.replies, said] };
     const noted = railOf(session).otherOn(at.key, at.ref, 'comment');
@@ -146,10 +146,4 @@ const resolve = (session: SessionState, key: SheetKey, cell: CellPlace, resolved
     return { ...had, done: resolved };
   });
 
-export const threadMembers = (session: SessionState) => ({
-  threadAt: (key: SheetKey, cell: CellPlace) => threadAt(session, key, cell),
-  comment: (key: SheetKey, cell: CellPlace, words: string) => comment(session, key, cell, words),
-  commentEdit: (key: SheetKey, cell: CellPlace, id: string, words: string) => edit(session, key, cell, id, words),
-  commentDelete: (key: SheetKey, cell: CellPlace, id: string) => remove(session, key, cell, id),
-  commentResolve: (key: SheetKey, cell: CellPlace, resolved: boolean) => resolve(session, key, cell, resolved),
-});
+export const threadMembers = { threadAt, comment, commentEdit: edit, commentDelete: remove, commentResolve: resolve };

@@ -150,11 +150,16 @@ function soughtIn(value: LiftedValue | undefined): PlainValue {
   return one === BLANK ? 0 : one;
 }
 
-function inTable(way: 'down' | 'across'): WorksheetFunction {
-  return (args, h) => {
+/** A function that answers with the error that it is to look for, and works out nothing after it. */
+const looking =
+  (find: (sought: FormulaValue, args: readonly FormulaNode[], h: FunctionHelper) => FormulaValue): WorksheetFunction =>
+  (args, h) => {
     const sought = h.ev(args[0]!);
-    const wrongSought = wrongIn(sought, h, value => h.scalar(value));
-    if (wrongSought !== null) return wrongSought;
+    return wrongIn(sought, h, value => h.scalar(value)) ?? find(sought, args, h);
+  };
+
+function inTable(way: 'down' | 'across'): WorksheetFunction {
+  return looking((sought, args, h) => {
     const source = h.ev(args[1]!);
     if (isError(source)) return source;
     if (!isRef(source) && !isArray(source)) return NA;
@@ -185,13 +190,10 @@ function inTable(way: 'down' | 'across'): WorksheetFunction {
       if (at >= width) return REF;
       return way === 'down' ? table.cell(found, at) : table.cell(at, found);
     });
-  };
+  });
 }
 
-const match: WorksheetFunction = (args, h) => {
-  const sought = h.ev(args[0]!);
-  const wrongSought = wrongIn(sought, h, value => h.scalar(value));
-  if (wrongSought !== null) return wrongSought;
+const match: WorksheetFunction = looking((sought, args, h) => {
   const list = listIn(h.evArray(args[1]!), h);
   if (list === null) return NA;
   const type = emptied(args[2], 1, h);
@@ -207,12 +209,9 @@ const match: WorksheetFunction = (args, h) => {
         : (n > 0 ? lastUpTo : lastDownTo)(list, value, h);
     return found < 0 ? NA : found + 1;
   });
-};
+});
 
-const lookUp: WorksheetFunction = (args, h) => {
-  const sought = h.ev(args[0]!);
-  const wrongSought = wrongIn(sought, h, value => h.scalar(value));
-  if (wrongSought !== null) return wrongSought;
+const lookUp: WorksheetFunction = looking((sought, args, h) => {
   // Both lists are worked out as lists in any formula, as Excel does here without Ctrl+Shift+Enter.
   const source = h.evArray(args[1]!);
   const results: FormulaValue = args[2] === undefined ? MISSING : h.evArray(args[2]);
@@ -235,7 +234,7 @@ const lookUp: WorksheetFunction = (args, h) => {
     const found = lastUpTo(among, value, h);
     return found < 0 || found >= from.length ? NA : from.at(found);
   });
-};
+});
 
 // ---------------------------------------------------------------- XLOOKUP and XMATCH
 
@@ -317,10 +316,7 @@ function landed(list: List, found: number, search: number, mode: number, exact: 
   return place;
 }
 
-const xmatch: WorksheetFunction = (args, h) => {
-  const sought = h.ev(args[0]!);
-  const wrongSought = wrongIn(sought, h, value => h.scalar(value));
-  if (wrongSought !== null) return wrongSought;
+const xmatch: WorksheetFunction = looking((sought, args, h) => {
   const list = listIn(h.evArray(args[1]!), h);
   if (list === null) return VALUE;
   const mode = given(args[2], h);
@@ -335,12 +331,9 @@ const xmatch: WorksheetFunction = (args, h) => {
     const found = xfound(list, value, modes, XMATCH, h);
     return found < 0 ? NA : found + 1;
   });
-};
+});
 
-const xlookup: WorksheetFunction = (args, h) => {
-  const sought = h.ev(args[0]!);
-  const wrongSought = wrongIn(sought, h, value => h.scalar(value));
-  if (wrongSought !== null) return wrongSought;
+const xlookup: WorksheetFunction = looking((sought, args, h) => {
   const source = h.ev(args[1]!);
   const list = listIn(source, h);
   if (list === null) return VALUE;
@@ -390,7 +383,7 @@ const xlookup: WorksheetFunction = (args, h) => {
       throw new Unsupported('XLOOKUP of many values, each with several to answer');
     return byRow ? table.cell(found, 0) : table.cell(0, found);
   });
-};
+});
 
 // ---------------------------------------------------------------- INDEX and CHOOSE
 

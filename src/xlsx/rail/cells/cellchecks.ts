@@ -5,7 +5,6 @@
 import { isTooMuch } from '../../calc/state.ts';
 import type { SheetCell } from '../../calc/types.ts';
 import { areaAt } from '../../formula/areaindex.ts';
-import type { Today } from '../../numbers/types.ts';
 import type { Area } from '../../read/types.ts';
 import { cellRef, covers, meets, oneCell } from '../areas.ts';
 import { type CellQuestion, cellProblem, leftForReach, reachedProblem } from '../checks.ts';
@@ -14,20 +13,13 @@ import { readsIndex } from '../frame.ts';
 import { sheetInfo } from '../identity.ts';
 import { figuresProblem, looksAreRead, pivotProblem } from '../looks/formatchecks.ts';
 import { objectsNow } from '../objects.ts';
-import type { EntryValue, Refusal, SheetKey } from '../types/entries.ts';
+import type { Refusal, SheetKey } from '../types/entries.ts';
 import type { RailState } from '../types/state.ts';
-import { type MadeEntry, typedEntry } from './typing.ts';
+import { type EntryOptions, type MadeEntry, typedEntry } from './typing.ts';
 
-type CellWanted = {
+type CellWanted = Pick<EntryOptions, 'lenient' | 'copied' | 'typed' | 'today'> & {
   /** Text, read as typing reads it. */
   readonly input?: string | undefined;
-  /** What typing would refuse for how the text is written stays text. */
-  readonly lenient?: boolean | undefined;
-  /** Put in as it is. */
-  readonly copied?: EntryValue | undefined;
-  /** Such a formula was typed, into several cells at once. */
-  readonly typed?: true | undefined;
-  readonly today?: Today | null;
 };
 
 export class CellChecks {

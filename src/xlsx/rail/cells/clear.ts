@@ -127,7 +127,6 @@ export type Cleared = {
   readonly area: Block;
   /** Something is empty now that was not. */
   readonly changed: boolean;
-  readonly recalculated?: number;
 };
 
 function clear(rail: RailState, sheet: SheetKey, block: Area): Cleared | Refusal {
@@ -181,7 +180,7 @@ function clear(rail: RailState, sheet: SheetKey, block: Area): Cleared | Refusal
     putBack(rail, before);
     return refused(`${worked.why}. So ${ref} is left as it is.`);
   }
-  return { ok: true, entry, area, changed: true, recalculated: worked.count };
+  return { ok: true, entry, area, changed: true };
 }
 
 /** What was typed into a block. Of a few cells each is looked up: there may be a hundred thousand beside them. */

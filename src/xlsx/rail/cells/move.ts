@@ -5,7 +5,7 @@
  */
 import type { Today } from '../../numbers/types.ts';
 import { EVERY_CELL, offset } from '../../read/areas.ts';
-import type { Area } from '../../read/types.ts';
+import type { Area, CellPlace } from '../../read/types.ts';
 import { areaRef, cellRef, cellsIn, inArea, MAX_COL, MAX_ROW, wholeKind } from '../areas.ts';
 import { sheetOfCellsProblem } from '../checks.ts';
 import { contentAt, needOf } from '../contents.ts';
@@ -174,9 +174,7 @@ function linesMoved(
   });
 }
 
-type ReadCell = {
-  readonly row: number;
-  readonly col: number;
+type ReadCell = CellPlace & {
   readonly value: EntryValue;
   /** Null leaves the cell's own. */
   readonly need: StyleNeed | null;

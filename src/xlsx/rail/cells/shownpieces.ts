@@ -4,7 +4,7 @@
  */
 import type { Area } from '../../read/types.ts';
 import { contentAt, needOf } from '../contents.ts';
-import { withRowsRead } from '../frame.ts';
+import { readingRows } from '../frame.ts';
 import { type FormatValue, unspelledMoney, validFormat } from '../looks/format.ts';
 import { sheetFormatProblem, stylesProblem } from '../looks/formatchecks.ts';
 import { withAttribute } from '../looks/looks.ts';
@@ -89,15 +89,4 @@ function clearPieces(
   return paste(rail, sheet, top, left, items, { how: 'values', extra: { words } });
 }
 
-export const piecesMembers = {
-  formatPieces: (
-    rail: RailState,
-    sheet: SheetKey,
-    area: Area,
-    pieces: readonly Area[],
-    changes: readonly (readonly [string, FormatValue])[],
-    words: string,
-  ) => withRowsRead(rail, [sheet], () => formatPieces(rail, sheet, area, pieces, changes, words)),
-  clearPieces: (rail: RailState, sheet: SheetKey, area: Area, pieces: readonly Area[], words: string) =>
-    withRowsRead(rail, [sheet], () => clearPieces(rail, sheet, area, pieces, words)),
-};
+export const piecesMembers = { formatPieces: readingRows(formatPieces), clearPieces: readingRows(clearPieces) };

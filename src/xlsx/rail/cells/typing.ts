@@ -117,7 +117,7 @@ function backToFile(rail: RailState, key: EntryKey, ref: string): RailResult {
 
 // ---- The entry --------------------------------------------------------------------------------------------------------------
 
-type EntryOptions = Omit<TypeOptions, 'array'> & {
+export type EntryOptions = Omit<TypeOptions, 'array'> & {
   /** Make the entry even when the cell would be as the file has it. */
   readonly always?: boolean;
   /** The block an array formula of the older kind is entered over. */

@@ -2,13 +2,11 @@
 import type { Area } from '../../read/types.ts';
 import { colName } from '../../read/view.ts';
 import { areaRef, MAX_COL, MAX_ROW } from '../areas.ts';
-import { scanOf } from '../frame.ts';
 import { partOfSheet } from '../identity.ts';
 import { defaultWidthOf } from '../looks/formatchecks.ts';
 import { keyOfNeed, PLAIN } from '../looks/looks.ts';
 import { type LineAxis, type LineSize, lineNow, linesProblem } from '../looks/sizes.ts';
 import { copiesLeft } from '../looks/widths.ts';
-import { fileCol } from '../rowsnow.ts';
 import { nextId, put } from '../state.ts';
 import type { Refusal, SheetKey, StyleNeed } from '../types/entries.ts';
 import type { RailState } from '../types/state.ts';
@@ -104,8 +102,7 @@ function putSize(rail: RailState, { sheet, axis, first, last, value: size }: Run
   }
   const width = size ?? defaultWidthOf(rail, part);
   for (let col = first; col <= last; col++) {
-    const was = fileCol(scanOf(rail, part), col).width;
-    const entry = { ...common, kind: 'width', col, ref: colName(col), chars: null, width, was } as const;
+    const entry = { ...common, kind: 'width', col, ref: colName(col), chars: null, width } as const;
     put(rail, { ...entry, ...copiesLeft(rail, sheet, col), id: nextId(rail) });
   }
 }

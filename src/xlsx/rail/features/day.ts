@@ -8,7 +8,18 @@ import { freshAnswers } from '../fileanswers.ts';
 import { todayOf } from '../frame.ts';
 import { recalculation, storedAnswer } from '../recalc.ts';
 import { sameValue } from '../samevalue.ts';
-import { copy, entryAt, listedSince, nextId, put, putBack, readOnlyProblem, refused, restore } from '../state.ts';
+import {
+  copy,
+  entryAt,
+  listedSince,
+  madeWhole,
+  nextId,
+  put,
+  putBack,
+  readOnlyProblem,
+  refused,
+  restore,
+} from '../state.ts';
 import type { CellKey, RailResult } from '../types/entries.ts';
 import type { AnswerValue } from '../types/questions.ts';
 import type { RailState } from '../types/state.ts';
@@ -38,11 +49,10 @@ function movedOn(rail: RailState, shown: ReadonlyMap<CellKey, AnswerValue>): boo
 
 /** Begins a day for the change that follows. False, with the day as it was, where not everything works out on it. */
 function beginDay(rail: RailState, today: Today): boolean {
-  const before = copy(rail);
-  put(rail, { id: nextId(rail), kind: 'day', sheet: null, part: null, ref: '', today });
-  const worked = recalculation(rail).ok;
-  if (!worked) putBack(rail, before);
-  return worked;
+  return madeWhole(rail, () => {
+    put(rail, { id: nextId(rail), kind: 'day', sheet: null, part: null, ref: '', today });
+    return recalculation(rail);
+  }).ok;
 }
 
 /** Makes the day begun one with the change made since, or takes it back where there is none. */

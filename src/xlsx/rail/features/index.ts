@@ -5,6 +5,7 @@ import type { RailFeature } from '../types/state.ts';
 import { calcModeFeature, calcModeMembers } from './calcmode.ts';
 import { carriedMembers } from './carried.ts';
 import { codeFeature, codeMembers } from './code.ts';
+import { controlStatesFeature } from './controlstates.ts';
 import { dayMembers } from './day.ts';
 import { detailsFeature, detailsMembers } from './details.ts';
 import { drawnFeature } from './drawn.ts';
@@ -63,6 +64,7 @@ export const features: readonly RailFeature[] = [
   scenariosFeature,
   summariesFeature,
   olderSummariesFeature,
+  controlStatesFeature,
   whatIfFeature,
 ];
 

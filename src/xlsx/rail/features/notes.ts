@@ -2,8 +2,10 @@
  * Notes on cells: one entry a cell, holding the note as it now stands or that it was taken away. A note that was put on
  * here has a box of its own; one of the file's keeps its box, its author and the look of its words.
  */
+
 import { byPlace } from '../../read/areas.ts';
 import { withLineFeeds } from '../../read/tags.ts';
+import type { CellPlace } from '../../read/types.ts';
 import { authorsIn, lookOfNote, notesIn, shapesIn } from '../../tools/notes.ts';
 import { commentsPart, reworded, textsIn, withNotes } from '../../tools/noteswritten.ts';
 import type { MadeNote, NewNote } from '../../tools/types.ts';
@@ -29,18 +31,14 @@ import type { RailFeature, RailState } from '../types/state.ts';
 
 // ---- The notes now --------------------------------------------------------------------------------------------------
 
-type NoteNow = {
+type NoteNow = CellPlace & {
   readonly ref: string;
-  readonly row: number;
-  readonly col: number;
   readonly words: string;
   readonly author: string;
   /** Its box shows all the time. */
   readonly shown: boolean;
   /** Its words have looks that would be lost as they change, so they cannot be changed here. */
   readonly rich: boolean;
-  /** Changed, or put on, here. */
-  readonly made: boolean;
 };
 
 type FileNotes = NoteParts & {
@@ -60,16 +58,7 @@ export const notesOfFile: (rail: RailState, part: string) => FileNotes = keptFor
   );
   const all = notesIn(text).map(({ ref, row, col, authorId, words, look }): NoteNow => {
     const author = authors[authorId] ?? '';
-    return {
-      ref,
-      row,
-      col,
-      words: withLineFeeds(words),
-      author,
-      shown: shown.has(ref),
-      rich: look === null,
-      made: false,
-    };
+    return { ref, row, col, words: withLineFeeds(words), author, shown: shown.has(ref), rich: look === null };
   });
   const kept = ({ author }: NoteNow): boolean => author.startsWith('tc={');
   return { ...parts, list: all.filter(note => !kept(note)), placeholders: all.filter(kept).map(({ ref }) => ref) };
@@ -111,7 +100,7 @@ function entryNote(entry: NoteEntry, isRich: boolean): NoteNow | null {
   if (known) return known;
   const { words, author, shown, box, text } = now;
   const rich = text === undefined ? isRich && !box : lookOfNote(text, 0, text.length) === null;
-  const made = { ref, row, col, words, author, shown, rich, made: true };
+  const made = { ref, row, col, words, author, shown, rich };
   entryNotes.set(entry, made);
   return made;
 }

@@ -15,6 +15,7 @@ import {
   MARGIN_KEYS,
   marginsXml,
   optionsXml,
+  type PrinterPaper,
   pageOf,
   pageProblem,
   pageSetupXml,
@@ -57,7 +58,7 @@ import {
   standsOn,
 } from '../state.ts';
 import type { Accepted, PaperEntry, PaperValues, Refusal, SheetKey } from '../types/entries.ts';
-import type { PrinterPaper, RailFeature, RailState, Replay, SheetDraft } from '../types/state.ts';
+import type { RailFeature, RailState, Replay, SheetDraft } from '../types/state.ts';
 import type { BlockWent } from './carried.ts';
 
 export type PaperAspect = keyof PaperValues;

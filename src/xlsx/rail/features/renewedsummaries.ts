@@ -7,15 +7,8 @@ import type { PivotRecord } from '../../formula/types.ts';
 import type { Area, CellPlace } from '../../read/types.ts';
 import { readRels, relatedPart } from '../../read/workbook.ts';
 import { areaOfTable, itemKey, layoutOf } from '../../things/summary.ts';
-import { summaryIn } from '../../things/summaryread.ts';
-import type {
-  SummaryField,
-  SummaryList,
-  SummaryOrder,
-  SummaryRequest,
-  SummarySource,
-  SummaryTable,
-} from '../../things/types.ts';
+import { type SummaryRead, summaryIn } from '../../things/summaryread.ts';
+import type { SummaryField, SummaryList, SummaryRequest, SummarySource, SummaryTable } from '../../things/types.ts';
 import { sameName } from '../../write/sheetnames.ts';
 import { areaRef, cellRef, eachCellOf, inArea, oneCell, sameArea } from '../areas.ts';
 import type { LedMade } from '../cells/led.ts';
@@ -34,19 +27,14 @@ import { listNow, sizeProblem } from './summaries.ts';
 // ---- Which can be -----------------------------------------------------------------------------------------------------------
 
 /** A table as it stands, with what it takes to lay it out again. */
-export type SummaryNow = Pick<SummaryEntry, 'sheet' | 'part' | 'corner' | 'layout' | 'cache' | 'table' | 'origin'> & {
-  /** What `olderSummaries` calls it. */
-  readonly of: string | number;
-  readonly area: Area;
-  /** All cells that it has lain over. */
-  readonly reach: Area;
-  readonly list: Omit<SummaryList, 'fields'> & { readonly area: Area };
-  /** What its fields are called, by their places in the list. */
-  readonly fields: readonly string[];
-  readonly order: SummaryOrder;
-  /** Of each row under the headings but the last, whether it is set in. */
-  readonly depths: readonly number[];
-};
+export type SummaryNow = Pick<SummaryEntry, 'sheet' | 'part' | 'corner' | 'layout' | 'cache' | 'table' | 'origin'> &
+  Pick<SummaryRead, 'area' | 'fields' | 'order' | 'depths'> & {
+    /** What `olderSummaries` calls it. */
+    readonly of: string | number;
+    /** All cells that it has lain over. */
+    readonly reach: Area;
+    readonly list: Omit<SummaryList, 'fields'> & { readonly area: Area };
+  };
 
 const summariesNow = kept<readonly SummaryNow[]>(rail => {
   const laid = standing(rail, 'summary');

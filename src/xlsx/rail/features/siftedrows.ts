@@ -4,7 +4,6 @@
  */
 import type { Area, ScannedSheet } from '../../read/types.ts';
 import { keepsBack, readAutoFilter } from '../../tools/sift.ts';
-import type { SiftColumn } from '../../tools/types.ts';
 import { cellTableOf } from '../../write/elements.ts';
 import { rowAt } from '../../write/place.ts';
 import { hidesUnlisted } from '../../write/rowheads.ts';
@@ -22,16 +21,7 @@ import type { RailState } from '../types/state.ts';
 
 // ---- Sifts -----------------------------------------------------------------------------------------------------------------
 
-export type SiftState = {
-  readonly area: Area;
-  readonly columns: readonly SiftColumn[];
-  /** The file's start tag and sort note, kept while the sift stays on over the same block. */
-  readonly head: string | null;
-  readonly sortState: string | null;
-  /** The buttons were taken away here. */
-  readonly off: boolean;
-  /** The table's part; null for the sheet's own sift. */
-  readonly target: string | null;
+export type SiftState = Pick<SiftEntry, 'area' | 'columns' | 'head' | 'sortState' | 'off' | 'target'> & {
   /** What it stands by here; null for the file's own. */
   readonly entry: SiftEntry | null;
 };

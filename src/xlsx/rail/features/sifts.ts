@@ -117,7 +117,7 @@ function sift(
     head: stays ? now.head : null,
     sortState: stays ? now.sortState : null,
     rowsHidden,
-    had: now !== null && now.entry === null && keepsBack(now),
+    had: now !== null && now.entry === null,
     named: target === null ? namedBy(now, off ? null : area) : null,
   };
   const before = put(rail, entry);

@@ -20,7 +20,7 @@ import type { LedMade } from '../cells/led.ts';
 import { type PasteItem, paste, pasteProblem } from '../cells/paste.ts';
 import { pivotHolds, sheetOfCellsProblem } from '../checks.ts';
 import { type CellContent, contentAt, needOf } from '../contents.ts';
-import { rowsSeen, todayOf, withRowsRead } from '../frame.ts';
+import { readingRows, rowsSeen, todayOf } from '../frame.ts';
 import { sheetInfo } from '../identity.ts';
 import { stretchesOf } from '../lookedtexts.ts';
 import { objectsNow } from '../objects.ts';
@@ -307,7 +307,4 @@ function placedCells(
   return grid;
 }
 
-export const sortMembers = {
-  sort: (rail: RailState, sheet: SheetKey, block: Area, wanted: SortWanted) =>
-    withRowsRead(rail, [sheet], () => sort(rail, sheet, block, wanted)),
-};
+export const sortMembers = { sort: readingRows(sort) };

@@ -32,7 +32,7 @@ import { stylesProblem } from '../looks/formatchecks.ts';
 import { heightsProblem } from '../looks/rowfit.ts';
 import { recalculation } from '../recalc.ts';
 import { rowNow } from '../rowsnow.ts';
-import { copy, drop, inOrder, nextId, put, putBack, refused } from '../state.ts';
+import { drop, inOrder, madeWhole, nextId, put, refused } from '../state.ts';
 import type { EntryKey, EntryValue, RailEntry, Refusal, SheetKey, SubtotalsEntry } from '../types/entries.ts';
 import type { RailState } from '../types/state.ts';
 import { counted } from '../words.ts';
@@ -109,19 +109,12 @@ function levelOf(
 /** A refusal on the way: everything is put back. It never leaves this file. */
 class NoTotals extends Error {}
 
-/** Makes the change whole, or leaves what stands as it stood. */
-function whole<T>(rail: RailState, change: () => T): T | Refusal {
-  const before = copy(rail);
-  let stands = false;
+function whole<T extends { readonly ok: true }>(rail: RailState, change: () => T): T | Refusal {
   try {
-    const made = change();
-    stands = true;
-    return made;
+    return madeWhole(rail, change);
   } catch (fault) {
     if (fault instanceof NoTotals) return refused(fault.message);
     throw fault;
-  } finally {
-    if (!stands) putBack(rail, before);
   }
 }
 

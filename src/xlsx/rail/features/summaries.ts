@@ -92,13 +92,7 @@ export function listNow(rail: RailState, { table, ref }: Pick<SummaryList, 'tabl
 
 // ---- Making one -------------------------------------------------------------------------------------------------------------
 
-type SummaryAsked = {
-  readonly sheet: SheetKey;
-  readonly area: Area;
-  /** The list with its headings: "A1:D20". */
-  readonly ref: string;
-  readonly fields: readonly SummaryField[];
-};
+type SummaryAsked = Pick<SummaryList, 'sheet' | 'ref' | 'fields'> & { readonly area: Area };
 
 /** Who makes it and when, and the ids it is to have. */
 type SummaryMaking = Pick<SummaryEntry, 'user' | 'date'> & {
@@ -106,14 +100,12 @@ type SummaryMaking = Pick<SummaryEntry, 'user' | 'date'> & {
   readonly tableUid: string;
 };
 
-type SummaryMade = { readonly ok: true; readonly key: SheetKey; readonly name: string };
-
 function putSummary(
   rail: RailState,
   { sheet, area, ref, fields }: SummaryAsked,
   layout: SummaryRequest,
   { user, date, cacheUid, tableUid }: SummaryMaking,
-): SummaryMade | Refusal {
+): { readonly ok: true; readonly key: SheetKey } | Refusal {
   const order = orderNow(rail);
   const info = sheetInfo(rail, sheet);
   if (!info?.part) return refused(NO_SUCH_SHEET);
@@ -151,7 +143,7 @@ function putSummary(
     user,
     date,
   });
-  return { ok: true, key: added.key, name };
+  return { ok: true, key: added.key };
 }
 
 /** Why a sheet has no room for the table, or a cell for one of its numbers. */

@@ -11,7 +11,7 @@ import { NAME as CHART_NAME, CHART_REL } from '../../things/chartmake.ts';
 import { anchorIn, highestId, ridsIn, thingsIn } from '../../things/drawing.ts';
 import { BOX_NAME, DRAWING_REL, PICTURE_NAME, SHAPES } from '../../things/drawingwritten.ts';
 import { IMAGE_TYPES, type ImageTurn } from '../../things/images.ts';
-import type { FileThingChange, Thing, ThingAnchor, ThingKind, ThingSpec } from '../../things/types.ts';
+import type { FileThingChange, Thing, ThingAnchor, ThingSpec } from '../../things/types.ts';
 import { endOf } from '../../write/elements.ts';
 import { shapeLinks } from '../../write/shapelinks.ts';
 import { strictProblem, writablePart } from '../checks.ts';
@@ -59,7 +59,7 @@ export const thingsOfFile: (rail: RailState, part: string) => FileThings = keptF
   return { rid: tag && (rid ?? ''), drawing, text: drawn, things, tied };
 });
 
-export type FileChart = { readonly part: string; readonly text: string; readonly rels: ReturnType<typeof readRels> };
+export type FileChart = { readonly part: string; readonly text: string };
 
 /** The part of a chart that the file came with. */
 export function chartPartOf(rail: RailState, { drawing }: FileThings, rid: string | null): string | null {
@@ -74,18 +74,14 @@ export function fileChartOf(rail: RailState, key: SheetKey, oid: number): FileCh
   const file = thingsOfFile(rail, info.part);
   const thing = file.things.find(({ id, kind }) => id === oid && kind === 'chart');
   const part = thing ? chartPartOf(rail, file, thing.rid) : null;
-  return part === null ? null : { part, text: original(rail, part).text, rels: readRels(openedView(rail).pkg, part) };
+  return part === null ? null : { part, text: original(rail, part).text };
 }
 
 // ---- The things now ---------------------------------------------------------------------------------------------------
 
-export type ThingNow = {
+export type ThingNow = Pick<Thing, 'name' | 'kind' | 'local' | 'editAs'> & {
   readonly id: number;
-  readonly name: string;
-  readonly kind: ThingKind;
   readonly made: boolean;
-  readonly local: Thing['local'];
-  readonly editAs: string | null;
   /** It belongs to a control or an embedded object, which would not go with it. */
   readonly tied: boolean;
   readonly anchor: ThingAnchor | null;
@@ -362,13 +358,10 @@ export const thingsMembers = {
   thingsNow,
   thingNow,
   fileThingNow,
-  thingsSet,
   thingsOfFile,
   thingsProblem,
   putThing,
   pictureAt,
   setThing,
-  imageOf,
-  titledCharts,
   fileChartOf,
 };

@@ -18,7 +18,7 @@ import { formatsNow, needsOfFormats } from '../looks/styled.ts';
 import { relateToBook } from '../replay/packagelists.ts';
 import { CONTENT_TYPES } from '../replay/plan.ts';
 import { putText, textNow } from '../replay/replayparts.ts';
-import { copy, kept, nextId, original, putBack, readOnlyProblem, refused } from '../state.ts';
+import { kept, madeWhole, nextId, original, readOnlyProblem, refused } from '../state.ts';
 import type { CellValue, Refusal, SheetKey } from '../types/entries.ts';
 import type { RailFeature, RailState, Replay } from '../types/state.ts';
 import { counted } from '../words.ts';
@@ -86,9 +86,7 @@ function ticks(rail: RailState, sheet: SheetKey, block: Area, shown: readonly Ar
   }
   if (pieces.every(piece => allTicked(rail, part, piece))) return refused('Those cells have tick boxes already.');
 
-  const before = copy(rail);
-  let stands = false;
-  try {
+  return madeWhole(rail, () => {
     const id = nextId(rail);
     const leader = ledEntry(rail, id, sheet, area, 'ticks');
     const formatted: Area[] = [];
@@ -101,12 +99,8 @@ function ticks(rail: RailState, sheet: SheetKey, block: Area, shown: readonly Ar
     const refused = formatted.map(piece => fillEmpty(rail, sheet, piece, unticked)).find(one => one !== null);
     if (refused) return refused;
     const left = 'So the cells are left as they are.';
-    const answer = allOrNothing(rail, leader, () => unticked.put(), { heights: false, left });
-    stands = answer.ok;
-    return answer;
-  } finally {
-    if (!stands) putBack(rail, before);
-  }
+    return allOrNothing(rail, leader, () => unticked.put(), { heights: false, left });
+  });
 }
 
 function allTicked(rail: RailState, part: string, area: Area): boolean {

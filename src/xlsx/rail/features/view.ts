@@ -19,7 +19,7 @@ import { sheetInfo } from '../identity.ts';
 import { KINDS, VIEW_KEYS } from '../kinds.ts';
 import { sameValue } from '../samevalue.ts';
 import { allStanding, coversMember, drop, inOrder, nextId, original, put, refused, standsOn } from '../state.ts';
-import type { Accepted, EntryKey, Refusal, SheetKey, ViewEntry, ViewValues } from '../types/entries.ts';
+import type { EntryKey, RailResult, SheetKey, ViewEntry, ViewValues } from '../types/entries.ts';
 import type { RailFeature, RailState, SheetDraft } from '../types/state.ts';
 import { TABS_LOCKED } from './locks.ts';
 import { printer } from './paper.ts';
@@ -67,8 +67,6 @@ export const viewed = (rail: RailState, part: string): boolean => standsOn(rail,
 
 // ---- Changing it --------------------------------------------------------------------------------------------------------------
 
-type ViewAnswer = (Accepted & { /** An entry stood, and went. */ readonly back?: boolean }) | Refusal;
-
 const keyOf = (part: string, aspect: ViewAspect): EntryKey => KINDS.view.key({ part, aspect } as ViewEntry);
 
 const standingOf = (rail: RailState, part: string, aspect: ViewAspect): ViewEntry | null =>
@@ -80,7 +78,7 @@ const isZoom = (value: unknown): boolean =>
 const WHOLE: Omit<PaneSetting, 'selections'> = { kind: null, rows: 0, cols: 0, pane: null, topLeft: null };
 
 /** Sets one aspect. The file's own value, null for its own panes, takes the entry away. */
-function viewChange(rail: RailState, sheet: SheetKey, aspect: string, value: unknown): ViewAnswer {
+function viewChange(rail: RailState, sheet: SheetKey, aspect: string, value: unknown): RailResult {
   const problem = viewProblem(rail, sheet, aspect, value);
   if (problem) return refused(problem);
   const part = sheetInfo(rail, sheet)?.part as string;
@@ -89,7 +87,8 @@ function viewChange(rail: RailState, sheet: SheetKey, aspect: string, value: unk
   const file = scanOf(rail, part).views;
   const own = viewOfFile(file)[of];
   if (sameValue(value ?? null, own) && !coversMember(standingOf(rail, part, of))) {
-    return { ok: true, entry: null, back: drop(rail, keyOf(part, of)) !== null };
+    drop(rail, keyOf(part, of));
+    return { ok: true, entry: null };
   }
   // The panes that a sheet was copied with stay under the window without any.
   const stands = value === null && of === 'panes' ? { ...WHOLE, selections: file.selections } : value;
@@ -223,4 +222,4 @@ export const viewFeature: RailFeature = {
   sheetSteps: { view: (rail, _replay, sheet) => writeView(rail, sheet) },
 };
 
-export const viewMembers = { viewNow, viewChange, viewPlaced, viewed };
+export const viewMembers = { viewNow, viewChange, viewPlaced };

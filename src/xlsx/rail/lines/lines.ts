@@ -7,9 +7,9 @@
 import type { SheetSpan } from '../../formula/types.ts';
 import type { Area, CellPlace } from '../../read/types.ts';
 import { areaOfLines, lastLine, linesOf, moveArea } from '../../write/refshift.ts';
-import { changeWords, shiftProblem, shiftWorkbook } from '../../write/shiftbook.ts';
+import { shiftProblem, shiftWorkbook } from '../../write/shiftbook.ts';
 import type { BookFormula, ShiftContext } from '../../write/shiftgate.ts';
-import { thingInWay } from '../../write/shiftwords.ts';
+import { changeWords, thingInWay } from '../../write/shiftwords.ts';
 import { areaRef, MAX_COL, MAX_ROW } from '../areas.ts';
 import { NO_SUCH_SHEET, NOT_WRITTEN_BACK } from '../checks.ts';
 import { viewRead } from '../features/drawn.ts';
@@ -33,16 +33,15 @@ import {
   allStanding,
   besidePlain,
   besideValues,
-  copy,
   drop,
   inOrder,
+  madeWhole,
   manyPlain,
   nextId,
   noteValuesMoved,
   original,
   plainBelow,
   put,
-  putBack,
   putPlain,
   putValues,
   readOnlyProblem,
@@ -124,25 +123,19 @@ function shiftLines(
   if (problem) return refused(problem);
   const titles = titlesLeft(rail, key, inTurn(changes));
   if (typeof titles === 'string') return refused(titles);
-  const before = copy(rail);
-  const entry = shiftApply(rail, key, changes, group === undefined ? {} : { group });
-  for (const { id, anchor } of things) {
-    setThing(rail, key, id, { ...fileThingNow(rail, key, id), anchor }, entry.id);
-  }
-  let stands = false;
-  try {
+  return madeWhole(rail, () => {
+    const entry = shiftApply(rail, key, changes, group === undefined ? {} : { group });
+    for (const { id, anchor } of things) {
+      setThing(rail, key, id, { ...fileThingNow(rail, key, id), anchor }, entry.id);
+    }
     const alone = recalculation(rail);
     // New rows are filled by what the others show.
     const unfilled = alone.ok ? (fillInserted(rail, key, entry) ?? putTitles(rail, entry, titles)) : null;
     if (unfilled !== null) return refused(unfilled);
     const worked = alone.ok ? recalculation(rail) : alone;
     if (!worked.ok) return refused(`${worked.why}. So ${leftAs(changes)}.`);
-    stands = true;
     return { ok: true, entry, recalculated: worked.count };
-  } finally {
-    // Also after a fault: nothing could be shown or saved with the change standing.
-    if (!stands) putBack(rail, before);
-  }
+  });
 }
 
 // ---- Whether it can be made ---------------------------------------------------------------------------------------------------

@@ -29,10 +29,10 @@ import {
   translateFormula,
 } from '../../write/refshift.ts';
 import { isInWay, isShortened, type ThingLines } from '../../write/shiftanchors.ts';
-import { chosenAfter, followed, movedSparklines, movedSqref, pinsAfter } from '../../write/shiftaround.ts';
+import { chosenAfter, followed, movedSparklines, pinsAfter } from '../../write/shiftaround.ts';
 import { movedRefs, withElements } from '../../write/shiftparts.ts';
 import { pivotInWay } from '../../write/shiftpivots.ts';
-import { anchoredProblem, movedItem, withFormulas } from '../../write/shiftrules.ts';
+import { anchoredProblem, movedItem, movedSqref, withFormulas } from '../../write/shiftrules.ts';
 import {
   chartLoses,
   filteredGone,

@@ -12,9 +12,18 @@ import { eachFileCell } from '../cellindex.ts';
 import { NO_SUCH_SHEET } from '../checks.ts';
 import { sheetInfo } from '../identity.ts';
 import { keyOfEntry, placeKey } from '../kinds.ts';
-import { runAt } from '../runs.ts';
-import { copy, drop, inOrder, nextId, put, putAway, putBack, refused, standing } from '../state.ts';
-import type { BackEntry, Block, FormatAttribute, FormatEntry, LedEntry, Refusal, SheetKey } from '../types/entries.ts';
+import { gapsBetween, runAt } from '../runs.ts';
+import { drop, inOrder, madeWithCodes, nextId, put, putAway, refused, standing } from '../state.ts';
+import type {
+  BackEntry,
+  Block,
+  FormatAttribute,
+  FormatEntry,
+  LedEntry,
+  RailResult,
+  Refusal,
+  SheetKey,
+} from '../types/entries.ts';
 import type { Styled } from '../types/questions.ts';
 import type { RailState } from '../types/state.ts';
 import { counted } from '../words.ts';
@@ -31,7 +40,7 @@ import { NOT_A_BLOCK, withMerges } from './joins.ts';
 import { showsNeed } from './looks.ts';
 import { codesHere, customIdFor, NUMBER_FORMATS } from './numfmt.ts';
 import { heightsProblem } from './rowfit.ts';
-import { columnNeeds, commonColumns, gapsBetween, needAt, rowNeeds } from './styled.ts';
+import { columnNeeds, commonColumns, needAt, rowNeeds } from './styled.ts';
 
 type Attribute = FormatAttribute | 'numFmtCode';
 export type FormatValue = string | number | boolean;
@@ -321,50 +330,31 @@ function wholeDiffers(
 
 // ---- Several properties ---------------------------------------------------------------------------------------------------------
 
-type FormattedMany = {
-  readonly ok: true;
-  readonly entry: LedEntry | null;
-  readonly area: Area;
-};
-
 /** Several properties as one change; one refused refuses them all. */
 function formatMany(
   rail: RailState,
   sheet: SheetKey,
   block: Area,
   changes: readonly (readonly [attribute: string, to: FormatValue])[],
-): FormattedMany | Refusal {
+): RailResult {
   const area = blockOf(block);
   if (!area) return refused(NOT_A_BLOCK);
   const part = sheetInfo(rail, sheet)?.part ?? null;
   if (part === null) return refused(NO_SUCH_SHEET);
-  const before = copy(rail);
-  const codes = new Set(rail.codesMade.keys());
-  const takenBack = (): void => {
-    putBack(rail, before);
-    for (const code of rail.codesMade.keys()) if (!codes.has(code)) rail.codesMade.delete(code);
-  };
-  const id = nextId(rail);
-  const leader: LedEntry = { id, kind: 'led', sheet, part, area, ref: areaRef(area), how: 'looks' };
-  put(rail, leader);
-  let made = 0;
-  for (const [attribute, to] of changes) {
-    let answer: Formatted | Refusal;
-    try {
-      answer = formatWith(rail, sheet, area, attribute, to, { group: id });
-    } catch (fault) {
-      takenBack();
-      throw fault;
+  return madeWithCodes(rail, () => {
+    const id = nextId(rail);
+    const leader: LedEntry = { id, kind: 'led', sheet, part, area, ref: areaRef(area), how: 'looks' };
+    put(rail, leader);
+    let made = 0;
+    for (const [attribute, to] of changes) {
+      const answer = formatWith(rail, sheet, area, attribute, to, { group: id });
+      if (!answer.ok) return answer;
+      if (answer.entry) made++;
     }
-    if (!answer.ok) {
-      takenBack();
-      return answer;
-    }
-    if (answer.entry) made++;
-  }
-  if (made > 0) return { ok: true, entry: leader, area };
-  drop(rail, keyOfEntry(leader));
-  return { ok: true, entry: null, area };
+    if (made > 0) return { ok: true, entry: leader };
+    drop(rail, keyOfEntry(leader));
+    return { ok: true, entry: null };
+  });
 }
 
 export const formatMembers = { format: formatWith, formatMany };

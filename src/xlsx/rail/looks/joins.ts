@@ -11,12 +11,13 @@ import { sheetInfo } from '../identity.ts';
 import { placeKey } from '../kinds.ts';
 import { objectsNow } from '../objects.ts';
 import { recalculation } from '../recalc.ts';
-import { copy, keptFor, nextId, put, putBack, refused, standing } from '../state.ts';
+import { copy, keptFor, madeWhole, nextId, put, putBack, refused, standing } from '../state.ts';
 import type {
   Accepted,
   EntryKey,
   LedEntry,
   MergeEntry,
+  RailResult,
   Refusal,
   SheetKey,
   UnmergeEntry,
@@ -81,14 +82,6 @@ const beyond = ({ top, left, bottom, right }: Area, inner: Area): readonly Area[
     { top: inner.top, left: inner.right + 1, bottom: inner.bottom, right },
   ].filter(area => area.top <= area.bottom && area.left <= area.right);
 
-const areasOf =
-  (kind: 'merge' | 'unmerge') =>
-  (rail: RailState, part: string): readonly Area[] =>
-    standing(rail, kind).flatMap(entry => (entry.part === part ? entry.areas : []));
-
-const joinedAreas = areasOf('merge');
-const separatedAreas = areasOf('unmerge');
-
 // ---- Joining ----------------------------------------------------------------------------------------------------------------
 
 export type JoinOptions = {
@@ -145,11 +138,7 @@ export function filledCells(rail: RailState, sheet: SheetKey, area: Area): reado
   return filled;
 }
 
-export type Joined = Accepted & {
-  readonly area: Area;
-  /** How many cells were emptied. */
-  readonly emptied: number;
-};
+export type Joined = Accepted & { /** How many cells were emptied. */ readonly emptied: number };
 
 export function join(
   rail: RailState,
@@ -205,7 +194,7 @@ export function join(
     putBack(rail, before);
     return refused(why as string);
   }
-  return { ok: true, entry: leader, area, emptied: emptied.values.size, recalculated: worked.count };
+  return { ok: true, entry: leader, emptied: emptied.values.size, recalculated: worked.count };
 }
 
 export const NOT_A_BLOCK = 'That is not a block of cells on this sheet.';
@@ -248,34 +237,25 @@ function emptiedBy(rail: RailState, sheet: SheetKey, areas: readonly Area[]): Em
 
 // ---- Separating -----------------------------------------------------------------------------------------------------------------
 
-export function separate(
-  rail: RailState,
-  sheet: SheetKey,
-  block: Area,
-): (Accepted & { readonly area: Area }) | Refusal {
+export function separate(rail: RailState, sheet: SheetKey, block: Area): RailResult {
   const problem = sheetFormatProblem(rail, sheet, 'join');
   if (problem) return refused(problem);
   const area = blockOf(block);
   if (!area) return refused(NOT_A_BLOCK);
   const part = sheetInfo(rail, sheet)?.part as string;
   const areas = rail.ask.mergesNow(rail, part).filter(one => meets(one, area));
-  if (areas.length === 0) return { ok: true, entry: null, area };
-  const before = copy(rail);
-  const entry: UnmergeEntry = { id: nextId(rail), kind: 'unmerge', sheet, part, area, areas, ref: areaRef(area) };
-  put(rail, entry);
-  // A spill that the joined cells stopped goes on.
-  const worked = recalculation(rail);
-  if (!worked.ok) {
-    putBack(rail, before);
-    return refused(`${worked.why}. So nothing is separated.`);
-  }
-  return { ok: true, entry, area };
+  if (areas.length === 0) return { ok: true, entry: null };
+  return madeWhole(rail, () => {
+    const entry: UnmergeEntry = { id: nextId(rail), kind: 'unmerge', sheet, part, area, areas, ref: areaRef(area) };
+    put(rail, entry);
+    // A spill that the joined cells stopped goes on.
+    const worked = recalculation(rail);
+    return worked.ok ? { ok: true, entry } : refused(`${worked.why}. So nothing is separated.`);
+  });
 }
 
 export const joinsMembers = {
   joinLoses,
   separate,
   mergesOf: (rail: RailState, part: string) => rail.ask.mergesNow(rail, part),
-  joinedAreas,
-  separatedAreas,
 };

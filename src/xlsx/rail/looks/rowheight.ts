@@ -6,7 +6,7 @@
  */
 import { rowHeight } from '../../display/heights.ts';
 import { fittedPx, type Screen, slantPx, wrapLines } from '../../display/textwidth.ts';
-import type { TextFont } from '../../display/types.ts';
+import type { RowMetrics, TextFont } from '../../display/types.ts';
 import { dpiOf } from '../../read/digits.ts';
 import { rowAt } from '../../write/place.ts';
 import { MAX_ROW } from '../areas.ts';
@@ -42,12 +42,7 @@ export function columnShare(rail: RailState, part: string, state: Styled | null)
 const STANDARD = keyOfNeed({ base: 0 });
 const NOTHING_STYLED: Styled = { cells: new Map(), cols: new Map(), rows: new Map() };
 
-type Fit = {
-  readonly rises: readonly number[];
-  readonly falls: readonly number[];
-  readonly top: boolean;
-  readonly bottom: boolean;
-  readonly tall: readonly number[];
+type Fit = RowMetrics & {
   /** What in it has a height that nobody measured: fonts, and texts that wrap or are turned. */
   readonly unknown: readonly string[];
   /** Two rows with one key are equally high. */

@@ -35,7 +35,6 @@ import {
 import { keyOfNeed, settled } from './looks.ts';
 import { OneStyled, type StyledAlike } from './styledcell.ts';
 
-export { gapsBetween } from '../runs.ts';
 export { fileLinesOf };
 
 // ---- What the formats make, and typing over them --------------------------------------------------------------------------

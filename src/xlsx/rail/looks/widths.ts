@@ -49,17 +49,16 @@ function widths(
 function given(rail: RailState, sheet: SheetKey, col: number, chars: number): RailResult {
   const part = sheetInfo(rail, sheet)?.part as string;
   const stored = storedWidth(chars, standardFont(rail), rail.dpr) as number;
-  const was = fileCol(scanOf(rail, part), col).width;
   const taken = copiesLeft(rail, sheet, col);
   const before = entryAt(rail, 'width', `w:${sheet}:${col}`);
-  if (stored === was && !taken.copies) {
+  if (stored === fileCol(scanOf(rail, part), col).width && !taken.copies) {
     const back = before && putAway(rail, before);
     // It may have taken another width from the column beside it.
     if (colNow(rail, part, col).width === stored) return { ok: true, entry: back, removed: back !== null };
     if (before) put(rail, before);
   }
   const ref = colName(col);
-  const own = { kind: 'width', sheet, part, ref, col, chars, width: stored, was } as const;
+  const own = { kind: 'width', sheet, part, ref, col, chars, width: stored } as const;
   const entry: WidthEntry = { ...own, ...taken, id: nextId(rail) };
   put(rail, entry);
   return { ok: true, entry, removed: false };
@@ -68,18 +67,7 @@ function given(rail: RailState, sheet: SheetKey, col: number, chars: number): Ra
 /** A column as wide as what it holds needs: the file says that nobody gave it the width. */
 export function fittedEntry(rail: RailState, sheet: SheetKey, col: number, stored: number): WidthEntry {
   const part = sheetInfo(rail, sheet)?.part as string;
-  const was = fileCol(scanOf(rail, part), col).width;
-  const own = {
-    kind: 'width',
-    sheet,
-    part,
-    ref: colName(col),
-    col,
-    chars: null,
-    width: stored,
-    was,
-    fit: true,
-  } as const;
+  const own = { kind: 'width', sheet, part, ref: colName(col), col, chars: null, width: stored, fit: true } as const;
   return { ...own, ...copiesLeft(rail, sheet, col), id: nextId(rail) };
 }
 

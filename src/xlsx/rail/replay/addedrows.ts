@@ -11,15 +11,15 @@ import { firstNot } from '../../read/ordered.ts';
 import type { Area, ScannedSheet } from '../../read/types.ts';
 import { type AddedCells, withRows } from '../../write/addedrows.ts';
 import { hidesUnlisted } from '../../write/rowheads.ts';
-import { framed, scanOf } from '../frame.ts';
+import { frame, framed, linesSince, scanOf } from '../frame.ts';
 import { placeKey } from '../kinds.ts';
 import { formatsAsFiled, formatsNow } from '../looks/styled.ts';
 import { colOf, type PlainValues, rowOf } from '../plainvalues.ts';
 import { asListed } from '../rowsnow.ts';
-import { lastMade, partsWith } from '../state.ts';
+import { kept, lastMade, partsWith } from '../state.ts';
 import type { CellValue, EntryValue, PlaceKey, StyleNeed, ValueEntry } from '../types/entries.ts';
 import type { StyledCell } from '../types/questions.ts';
-import type { RailState, Replay } from '../types/state.ts';
+import type { FrameStep, RailState, Replay } from '../types/state.ts';
 import { otherValues, type ValuesLeft } from '../valueground.ts';
 import { type CellsHere, formatOf } from './ground.ts';
 
@@ -66,6 +66,9 @@ type Seen = {
 type AddedRows = {
   readonly text: string;
   readonly scan: ScannedSheet;
+  readonly wide: boolean;
+  /** The changes of lines that stood then. */
+  readonly steps: readonly FrameStep[];
   /** The block that they lie in. */
   readonly box: Area;
   readonly written: Written;
@@ -82,6 +85,9 @@ type Known = readonly AddedRows[] | Pick<Seen, 'plain' | 'others'>;
 /** By the sheet as it lies in the frame: where that is kept for Undo, this is. */
 const known = new WeakMap<ScannedSheet, Known>();
 
+/** By part, those made last: rows that only moved since are copied. */
+const lastByPart = kept(() => new Map<string, AddedRows>());
+
 type Asked = Pick<CellsHere, 'below' | 'values' | 'typed' | 'since' | 'formatted'>;
 
 /** A part's text with such rows; null where they are few. */
@@ -89,7 +95,10 @@ export function addedRowsOn(rail: RailState, replay: Replay, part: string, here:
   const scan = scanOf(rail, part);
   const { plain, others, count } = here.below;
   const had = known.get(scan);
-  if (count < MANY.written) known.delete(scan);
+  if (count < MANY.written) {
+    known.delete(scan);
+    lastByPart(rail).delete(part);
+  }
   if (count < MANY.written || hidesUnlisted(asListed(rail, part, scan)) || partsWith(rail, 'unmerge').has(part))
     return null;
   if (had && 'plain' in had && had.plain === plain && had.others === others) return null;
@@ -100,6 +109,7 @@ export function addedRowsOn(rail: RailState, replay: Replay, part: string, here:
     return seen !== null;
   });
   const made = found ?? madeOf(rail, replay, part, here);
+  if (made) lastByPart(rail).set(part, made);
   known.set(scan, made ? lastMade(made, last) : { plain, others });
   return made;
 }
@@ -140,16 +150,22 @@ function madeOf(rail: RailState, replay: Replay, part: string, here: Asked): Add
     if (cell.changes && !numbers.has(cell.need)) numbers.set(cell.need, replay.indexOf(cell.need));
     return formatOf(replay, cell);
   };
-  const add = (key: PlaceKey, id: number, source: number, s: number): void => {
+  const before = cellsBefore(rail, replay, part);
+  for (const [need, number] of before?.numbers ?? []) numbers.set(need, number);
+  /** By cell, its place among those that were written before; −1 for one that was not, or not so. */
+  const came = new Int32Array(count);
+  const add = (key: PlaceKey, id: number, source: number, look: () => number): void => {
+    const place = before?.placeOf(key, id) ?? -1;
+    came[written.length] = place;
     sources[written.length] = source;
-    written.add(key, id, s);
+    written.add(key, id, place < 0 ? look() : before!.written.formats[place]!);
   };
   let next = 0;
   const addBeside = (before: PlaceKey): void => {
     for (; next < beside.length && beside[next]!.key < before; next++) {
       const { key, entry } = beside[next]!;
       if (!lacksRow(entry.row) || isTypedOver(key)) continue;
-      add(key, entry.id, -1 - next, lookOf(typed.lower.made(entry)));
+      add(key, entry.id, -1 - next, () => lookOf(typed.lower.made(entry)));
       left.others.add(key);
     }
   };
@@ -159,7 +175,8 @@ function madeOf(rail: RailState, replay: Replay, part: string, here: Asked): Add
     const [row, col] = [rowOf(key), colOf(key)];
     if (!lacksRow(row) || isTypedOver(key)) continue;
     if (plain.numberAt(place) === null && (plain.formulaAt(place) || !isPlain(plain.valueAt(place)))) continue;
-    add(key, plain.idAt(place), place, filed(plain.alikeAt(place), row, col) ?? lookOf(typed.lower.get(key)));
+    const look = (): number => filed(plain.alikeAt(place), row, col) ?? lookOf(typed.lower.get(key));
+    add(key, plain.idAt(place), place, look);
     left.places[place] = 1;
   }
   addBeside(Number.POSITIVE_INFINITY);
@@ -171,12 +188,59 @@ function madeOf(rail: RailState, replay: Replay, part: string, here: Asked): Add
       const source = sources[at]!;
       return source < 0 ? (beside[-1 - source]!.entry.value as CellValue) : plain.valueAt(source);
     },
+    before: before && {
+      ...before,
+      rowOf: (from, to) => {
+        const [first, last] = [came[from]!, came[to - 1]!];
+        for (let at = from; at < to; at++) if (came[at] !== first + at - from || first < 0) return 0;
+        const { keys, length } = before.written;
+        const row = rowOf(keys[first]!);
+        const isWhole =
+          (first === 0 || rowOf(keys[first - 1]!) < row) && (last + 1 === length || rowOf(keys[last + 1]!) > row);
+        return isWhole ? row : 0;
+      },
+    },
   });
   const seen = { plain, others, left, formats: formatsNow(rail), restyled: NONE };
-  return now && { ...now, written, numbers, apart: count - written.length, seen };
+  const { steps } = frame(rail);
+  return now && { ...now, steps, written, numbers, apart: count - written.length, seen };
 }
 
 const NONE: ReadonlySet<PlaceKey> = new Set();
+
+type CellsBefore = Omit<AddedRows, 'seen'> & {
+  /** Where a value was written that looks the same still; −1 for another. Asked in the order of cells. */
+  readonly placeOf: (key: PlaceKey, id: number) => number;
+};
+
+/** What was written before rows moved; null where more changed, and each cell has to be looked at. */
+function cellsBefore(rail: RailState, replay: Replay, part: string): CellsBefore | null {
+  const last = lastByPart(rail).get(part);
+  const lines = last ? linesSince(part, last.steps, frame(rail).steps) : null;
+  if (!last || !lines?.cols.still) return null;
+  const { written, numbers, seen } = last;
+  const looks = [formatsNow(rail), seen.formats];
+  if (looks.some(({ cols, rows }) => cols.has(part) || rows.has(part))) return null;
+  for (const [need, number] of numbers) if (replay.indexOf(need) !== number) return null;
+  const [here, before] = looks.map(({ cells }) => cells.rowsOn(part));
+  const { keys, ids, length } = written;
+  let at = 0;
+  let row = { was: 0, now: 0, isSame: false };
+  const placeOf = (key: PlaceKey, id: number): number => {
+    for (; at < length; at++) {
+      const was = rowOf(keys[at]!);
+      if (was !== row.was) {
+        const now = lines.rows.line(was);
+        row = { was, now, isSame: !before!.has(was) && !here!.has(now) };
+      }
+      const to = row.now === 0 ? 0 : placeKey(part, row.now, colOf(keys[at]!));
+      if (to > key) return -1;
+      if (to === key) return row.isSame && ids[at] === id && !seen.restyled.has(keys[at]!) ? at : -1;
+    }
+    return -1;
+  };
+  return { ...last, placeOf };
+}
 
 /** Tells of one row after another whether a sheet has none of its number. */
 function rowsLacking({ rows }: ScannedSheet): (row: number) => boolean {

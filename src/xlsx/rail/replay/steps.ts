@@ -26,6 +26,7 @@ export const STEPS = [
   'user-names', // in the terms of the sheets as opened, as the file's own are
   'book', // the workbook's list of sheets and what names one
   'summaries',
+  'controls', // what those of forms show of their cells
   'arrays', // dynamic arrays' and rich values' records
   'book-lock',
   'chain', // the calculation chain without formulas taken away

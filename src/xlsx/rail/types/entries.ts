@@ -8,7 +8,7 @@ import type { CellKey } from '../../calc/types.ts';
 import type { SheetSpan, WhatIfSettings } from '../../formula/types.ts';
 import type { Refusal } from '../../numbers/refusal.ts';
 import type { Today } from '../../numbers/types.ts';
-import type { Area, CellPlace, DetailKey, PaneSetting, Person, SheetKey, TabColour } from '../../read/types.ts';
+import type { Area, CellPlace, DetailKey, PaneSetting, Person, SheetKey, TabColour, Thread } from '../../read/types.ts';
 import type { FileThingChange, SummaryList, SummaryRequest, SummaryTable, ThingSpec } from '../../things/types.ts';
 import type { ColumnChange } from '../../tools/tables.ts';
 import type {
@@ -57,6 +57,7 @@ type Common = {
 
 /** An entry standing on one sheet. */
 type OnSheet<K extends string> = Common & { readonly kind: K; readonly sheet: SheetKey; readonly part: string };
+type OnCell<K extends string> = OnSheet<K> & CellPlace;
 /** An entry of the workbook as a whole. */
 type OnBook<K extends string> = Common & { readonly kind: K; readonly sheet: null; readonly part: string | null };
 
@@ -81,9 +82,7 @@ export type FormulaText = {
 export type EntryValue = CellValue | FormulaText;
 
 /** A cell's net change from the file. */
-export type ValueEntry = OnSheet<'value'> & {
-  readonly row: number;
-  readonly col: number;
+export type ValueEntry = OnCell<'value'> & {
   readonly value: EntryValue;
   /** What typing gives the cell's look. */
   readonly need: {
@@ -172,7 +171,6 @@ export type WidthEntry = OnSheet<'width'> & {
   readonly chars: number | null;
   /** As stored, in maximum digit widths. */
   readonly width: number;
-  readonly was: number | null;
   /** Fitted to what the column holds. */
   readonly fit?: boolean;
   /** Inserted columns beside it that took its width, or the one named: it may have been given another since. */
@@ -279,10 +277,11 @@ export type SiftEntry = OnSheet<'sift'> & {
   /** The buttons are taken away. */
   readonly off: boolean;
   readonly columns: readonly SiftColumn[];
+  /** The file's start tag and sort note, kept while the sift stays on over the same block. */
   readonly head: string | null;
   readonly sortState: string | null;
   readonly rowsHidden: ReadonlyMap<number, boolean>;
-  /** The file's own sift kept rows back. */
+  /** The file has buttons there. */
   readonly had: boolean;
   readonly named: Area | null;
 };
@@ -394,8 +393,6 @@ export type TogetherEntry = OnBook<'together'> & {
   /** Null for the pieces of a block: they say what was done, and where. */
   readonly words: string | null;
   readonly gone: ReadonlyMap<EntryKey, RailEntry>;
-  /** How many ids were given out while it ran, its own included. */
-  readonly made: number;
 };
 
 export type VbaEntry = OnBook<'vba'> & {
@@ -403,11 +400,7 @@ export type VbaEntry = OnBook<'vba'> & {
   readonly words: string;
 };
 
-type DetailsEntry = OnBook<'details'> & {
-  readonly field: DetailKey;
-  readonly value: string;
-  readonly was: string;
-};
+type DetailsEntry = OnBook<'details'> & { readonly field: DetailKey; readonly value: string };
 
 type NameEntry = OnBook<'name'> & {
   readonly key: EntryKey;
@@ -448,9 +441,7 @@ type LinkEntry = OnSheet<'link'> & {
   readonly now: LinkTarget | null;
 };
 
-export type NoteEntry = OnSheet<'note'> & {
-  readonly row: number;
-  readonly col: number;
+export type NoteEntry = OnCell<'note'> & {
   readonly now: {
     readonly words: string;
     readonly author: string;
@@ -464,13 +455,9 @@ export type NoteEntry = OnSheet<'note'> & {
   readonly block: number | null;
 };
 
-export type Said = { readonly id: string; readonly dT: string; readonly personId: string; readonly words: string };
-
-export type ThreadEntry = OnSheet<'thread'> & {
-  readonly row: number;
-  readonly col: number;
+export type ThreadEntry = OnCell<'thread'> & {
   readonly now:
-    | (Said & { readonly done: boolean; readonly replies: readonly Said[]; readonly box?: NoteBox | null })
+    | (Pick<Thread, 'id' | 'dT' | 'personId' | 'words' | 'done' | 'replies'> & { readonly box?: NoteBox | null })
     | null;
   readonly serial: number | null;
   readonly block: number | null;

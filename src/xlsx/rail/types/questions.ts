@@ -7,9 +7,11 @@ import type { CalcResult, HiddenRows, SheetCell } from '../../calc/types.ts';
 import type { SheetObjects } from '../../formula/types.ts';
 import type { Today } from '../../numbers/types.ts';
 import type { Area, CellPlace, RichError, SheetKey } from '../../read/types.ts';
+import type { LineState } from '../../tools/outline.ts';
 import type { BookLock, LinkTarget, NameElement } from '../../tools/types.ts';
 import type { CellValue, OutlineColumn, ShownColumn, StyleNeed } from '../../write/types.ts';
 import type { PastedCells } from '../cells/paste.ts';
+import type { Span } from '../rowspans.ts';
 import type {
   EntryKey,
   EntryValue,
@@ -34,11 +36,8 @@ export type AnswerValue = CellValue & {
 };
 
 /** A formula not typed here whose answer the standing changes alter. */
-export type RecalculatedFormula = {
-  readonly sheet: SheetKey;
+export type RecalculatedFormula = SheetCell & {
   readonly part: string;
-  readonly row: number;
-  readonly col: number;
   readonly ref: string;
   readonly value: AnswerValue;
   readonly was: CalcResult['was'];
@@ -52,20 +51,12 @@ export type Recalculation =
   | { readonly ok: false; readonly why: string; readonly tooMuch?: true | undefined };
 
 /** A cell held at another value for one working out. */
-export type TrialCell = {
-  readonly sheet: SheetKey;
-  readonly row: number;
-  readonly col: number;
-  readonly value: CellValue;
-};
+export type TrialCell = SheetCell & { readonly value: CellValue };
 
 // ---- How things look and stand now ----------------------------------------------------------------------------------
 
-export type StyledCell = {
-  readonly sheet: SheetKey;
+export type StyledCell = SheetCell & {
   readonly part: string;
-  readonly row: number;
-  readonly col: number;
   readonly ref: string;
   readonly exists: boolean;
   readonly originalS: number | null;
@@ -77,14 +68,7 @@ export type StyledCell = {
 };
 
 /** Neighbouring whole columns, or whole rows, that look the same. */
-export type StyledLines = {
-  readonly part: string;
-  readonly first: number;
-  readonly last: number;
-  readonly base: number;
-  readonly need: StyleNeed;
-  readonly changes: boolean;
-};
+export type StyledLines = Span & Pick<StyledCell, 'part' | 'base' | 'need' | 'changes'>;
 
 /** How every cell, whole column and whole row looks that the standing entries touch. */
 export type Styled = {
@@ -96,11 +80,8 @@ export type Styled = {
 };
 
 /** A cell that the standing clears empty. */
-export type ClearedCell = {
-  readonly sheet: SheetKey;
+export type ClearedCell = SheetCell & {
   readonly part: string;
-  readonly row: number;
-  readonly col: number;
   /** The cell's format, which it keeps. */
   readonly s: number;
   readonly formula: boolean;
@@ -109,14 +90,11 @@ export type ClearedCell = {
 
 export type NumberFormat = { readonly id: number; readonly code: string };
 
-export type RowState = {
+export type RowState = LineState & {
   /** In points. */
   readonly height: number | null;
   readonly custom: boolean;
-  readonly hidden: boolean;
   readonly fit?: boolean;
-  readonly level: number;
-  readonly collapsed: boolean;
 };
 
 /** A row that Excel would fit again. */

@@ -5,10 +5,16 @@
 import { papered, paperNow, printer, printNamed } from '../../rail/features/paper.ts';
 import { viewed, viewNow } from '../../rail/features/view.ts';
 import type { PaperValues } from '../../rail/types/entries.ts';
-import type { PrinterPaper } from '../../rail/types/state.ts';
 import { attr, decodeText, findTag, findTags, numberAttr, readTag } from '../../read/tags.ts';
 import { MAX_COL, MAX_ROW } from '../../read/view.ts';
-import { MARGIN_KEYS, PAPER_ELEMENTS, pageOf, readPaper, type SheetPaper } from '../../tools/paper.ts';
+import {
+  MARGIN_KEYS,
+  PAPER_ELEMENTS,
+  type PrinterPaper,
+  pageOf,
+  readPaper,
+  type SheetPaper,
+} from '../../tools/paper.ts';
 import { areaOfRef, areaWords, PRINT_AREA, PRINT_TITLES, refsIn } from '../../tools/printnames.ts';
 import { withPageSetUpPr } from '../../write/sheetxml.ts';
 import { placeOn } from '../claims.ts';

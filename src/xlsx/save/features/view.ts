@@ -4,12 +4,11 @@
  */
 import { papered, printer } from '../../rail/features/paper.ts';
 import { type ViewNow, viewed, viewNow } from '../../rail/features/view.ts';
-import type { PrinterPaper } from '../../rail/types/state.ts';
 import { panesXml } from '../../read/panes.ts';
 import * as tags from '../../read/tags.ts';
 import type { SavedView } from '../../read/types.ts';
 import { readView } from '../../read/view.ts';
-import { readPaper } from '../../tools/paper.ts';
+import { type PrinterPaper, readPaper } from '../../tools/paper.ts';
 import { endOf, foundAt, innerOf, without } from '../text.ts';
 import type { ReadBack, SheetClaims } from '../types.ts';
 import { isMadePage } from './paper.ts';

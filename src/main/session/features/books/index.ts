@@ -143,6 +143,4 @@ function put(
   return doneWithLabels(session, key, area, { change, labelled, put: paste }, extra);
 }
 
-export const booksMembers = (session: SessionState) => ({
-  books: (key: SheetKey, chosen: Area, tool: string, given: ToolFigures) => books(session, key, chosen, tool, given),
-});
+export const booksMembers = { books };

@@ -143,9 +143,4 @@ function run(session: SessionState, label: unknown, given: unknown): (Made & Ran
   return done(session, extra, { keepCopy: !changed, keepRedo: !changed });
 }
 
-export const macroMembers = (session: SessionState) => ({
-  macros: () => macros(session),
-  macroMarks: () => macroMarks(session),
-  changeCode: (module: unknown, words?: unknown) => changeCode(session, module, words),
-  runMacro: (label: unknown, start: unknown) => run(session, label, start),
-});
+export const macroMembers = { macros, macroMarks, changeCode, runMacro: run };
