@@ -218,6 +218,22 @@ test('a list pasted where the file has no rows is written as it is at once, what
   });
 });
 
+test('a cell emptied at the edge of a long list takes back how far its row and the sheet reach', t => {
+  const rows = Array.from(
+    { length: 6 },
+    (_, at) => `<row r="${at + 1}" spans="1:1"><c r="A${at + 1}"><v>1</v></c></row>`,
+  );
+  const sheet = REACHING(`<sheetData>${rows.join('')}</sheetData>`, 'A1:A6');
+  withMany(FEW, () => {
+    const session = madeSession(t, { One: sheet });
+    session.paste(0, blockNamed('B1'), { text: '1\t\n2\t\n3\t\n4\t\n5\t\n6\t7' });
+    session.type(0, cellNamed('A1'), '8');
+    session.fill(0, blockNamed('C5:C6'), 'down');
+    const [text] = written(session);
+    assert.match(text, /<dimension ref="A1:B6"\/>.*<row r="6" spans="1:2">/);
+  });
+});
+
 test('a workbook in which empty rows were hidden and show again is as it was opened', t => {
   withMany(FEW, () => {
     const session = madeSession(t, { One: { A1: 1 } });

@@ -486,6 +486,7 @@ function lasts(rail: RailState, replay: Replay, part: string, known: PartGround,
   if (countOf(here) - count >= 2 * MANY.written) return false;
   if (!stillAhead(replay, part, known.filled, here.filled, MANY.written)) return false;
   if (!known.answered.stand(recalculated(rail))) return false;
+  if (here.since.some(cell => goesAgain(rail, replay, known, here, cell))) return false;
   const now = standsOn(rail, replay, here);
   const unchanged =
     (Object.keys(now) as (keyof StandsOn)[]).every(one => now[one] === on[one]) &&
@@ -496,6 +497,14 @@ function lasts(rail: RailState, replay: Replay, part: string, known: PartGround,
   if (seen === null) return false;
   known.seen = seen;
   return true;
+}
+
+/** Whether a cell that only the ground has is emptied and goes: its row and the sheet may reach less far without it. */
+function goesAgain(rail: RailState, replay: Replay, ground: PartGround, here: CellsHere, cell: StyledCell): boolean {
+  if (cell.exists || cell.value?.value.kind !== 'blank') return false;
+  const { typed, formats } = ground.written;
+  const written = typed.get(placeOf(cell)) ?? formats.get(placeOf(cell));
+  return written !== null && !written.drop && typedEdit(rail, replay, here, cell)?.drop === true;
 }
 
 /** Values over which others were typed since, that a ground may not have: they show again as soon as those go. */
