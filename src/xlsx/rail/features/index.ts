@@ -24,6 +24,7 @@ import { renewedSummariesMembers } from './renewedsummaries.ts';
 import { ruleCopiesFeature, ruleCopiesMembers } from './rulecopies.ts';
 import { rulesBrokenMembers } from './rulesbroken.ts';
 import { scenariosFeature, scenariosMembers } from './scenarios.ts';
+import { siftsMembers } from './sifts.ts';
 import { siftsFeature } from './siftswritten.ts';
 import { sortMembers } from './sort.ts';
 import { sparklinesFeature } from './sparklines.ts';
@@ -82,6 +83,7 @@ export const featureMembers = {
   ...entryRulesMembers,
   ...ruleCopiesMembers,
   ...rulesBrokenMembers,
+  ...siftsMembers,
   ...outlineMembers,
   ...subtotalsMembers,
   ...namesMembers,
