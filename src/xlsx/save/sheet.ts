@@ -12,7 +12,7 @@ import type { ScannedSheet, TabColour, TagRecord } from '../read/types.ts';
 import { readTabColor, storedTint, tabColorXml } from '../read/view.ts';
 import { withOutlinePr, withPageSetUpPr, withTabColor } from '../write/sheetxml.ts';
 import { cellProblems } from './cellpass.ts';
-import { renamedFormula } from './cells.ts';
+import { renamedFormula, renamedFormulas } from './cells.ts';
 import { columnsProblem } from './looks.ts';
 import { NO_CUTS, propertiesOf, skeletonOf } from './skeleton.ts';
 import { cutOut, endOf, formulaTexts, foundAt, refOfArea, SHEET_FORMULAS, tabSelected } from './text.ts';
@@ -176,10 +176,8 @@ function writtenProblems({ check, sheet, part, was, now, wants, claims, looks }:
   }
 
   for (const claim of claims) addAll(problems, claim.problems?.(was, now) ?? []);
-  const renamed =
-    before.formulas.length === after.formulas.length &&
-    before.formulas.every((formula, at) => renamedFormula(formula, after.formulas[at]!, map));
-  if (!renamed) say('a rule or dropdown changed in more than the names of renamed sheets');
+  if (!renamedFormulas(before.formulas, after.formulas, map))
+    say('a rule or dropdown changed in more than the names of renamed sheets');
   problems.push(...tabProblems(name, part, now, front));
 
   const columns = columnsProblem(was, now, wants, looks);
