@@ -98,7 +98,7 @@ function type(
 /** A line break leaves a cell's wrapping as it was where nobody knows how high its row would come out. */
 export function settleWraps(rail: RailState, keys: readonly EntryKey[]): void {
   const wrapped = keys.flatMap(key => entryAt(rail, 'value', key) ?? []).filter(({ need }) => need.wrap);
-  for (const entry of wrapped.filter(({ part, row }) => rail.ask.heightUnknown(rail, part, row))) {
+  for (const entry of wrapped.filter(() => rail.ask.heightUnknown())) {
     const { wrap: _, ...need } = entry.need;
     put(rail, { ...entry, need });
   }

@@ -21,7 +21,7 @@ import { chartsGone, fileThingNow, fixedBehind, setThing, shapesGone, thingsAsid
 import { threadsGone } from '../features/threads.ts';
 import { asInFile } from '../formularuns.ts';
 import { formulasOf, frame, framed, scanOf } from '../frame.ts';
-import { placesOf, shiftedFrame, withCopies } from '../framesteps.ts';
+import { placesOf, withCopies } from '../framesteps.ts';
 import { runSaid, sheetInfo, targetOf } from '../identity.ts';
 import { factsOf, keyOfEntry } from '../kinds.ts';
 import { namesRead } from '../namereaders.ts';
@@ -550,7 +550,6 @@ function totalsBackProblem(rail: RailState, entry: SubtotalsEntry): string | nul
 }
 
 export const linesFeature: RailFeature = {
-  answers: { shiftedFrame },
   undo: { shift: takeBackShift, subtotals: takeBackGroup },
   undoProblem: { shift: shiftBackProblem, subtotals: totalsBackProblem },
 };
