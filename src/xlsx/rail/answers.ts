@@ -18,7 +18,7 @@ import { defaultWidthOf } from './looks/formatchecks.ts';
 import { mergesNow } from './looks/joins.ts';
 import { showsNeed } from './looks/looks.ts';
 import { codeMadeFor, numberFormatNow } from './looks/numfmt.ts';
-import { autoRows, heightUnknown } from './looks/rowfit.ts';
+import { autoRows } from './looks/rowfit.ts';
 import { needAt, styled } from './looks/styled.ts';
 import { objectsNow } from './objects.ts';
 import { whatIfMadeAt } from './recalc.ts';
@@ -52,7 +52,6 @@ export const ANSWERS = {
   siftedBlocks,
   rowsNow,
   autoRows,
-  heightUnknown,
   colsNow,
   defaultWidthOf,
   objectsNow,

@@ -165,7 +165,7 @@ export function paste(
       putJoins(rail, { sheet, part, group }, joins);
       for (const [col, px] of wider) widen(rail, sheet, col, px, group);
     },
-    { heights: true, left: `So nothing is ${DONE.get(how) ?? 'pasted'}.` },
+    `So nothing is ${DONE.get(how) ?? 'pasted'}.`,
   );
 }
 

@@ -173,7 +173,7 @@ function goOnList(
       const above = { ...area, top: row - 1, bottom: row - 1 };
       if (isNew) copyRules(rail, sheet, { from: sheet, copies: [{ from: above, to: area }], looks: true }, group);
     },
-    { heights: true, left: 'So the row stays as it was typed.' },
+    'So the row stays as it was typed.',
   );
 }
 

@@ -25,7 +25,6 @@ import type {
 } from '../types/entries.ts';
 import type { RailState } from '../types/state.ts';
 import { checkFormat, sheetFormatProblem } from './formatchecks.ts';
-import { heightsProblem } from './rowfit.ts';
 
 // ---- The joined areas now -----------------------------------------------------------------------------------------------
 
@@ -189,10 +188,9 @@ export function join(
   put(rail, entry);
 
   const worked = recalculation(rail);
-  const why = worked.ok ? heightsProblem(rail) : `${worked.why}. So nothing is joined.`;
-  if (why || !worked.ok) {
+  if (!worked.ok) {
     putBack(rail, before);
-    return refused(why as string);
+    return refused(`${worked.why}. So nothing is joined.`);
   }
   return { ok: true, entry: leader, emptied: emptied.values.size, recalculated: worked.count };
 }
