@@ -2,7 +2,7 @@
 import { areasOver } from '../../formula/areaindex.ts';
 import { blockAround } from '../../read/areas.ts';
 import type { Area, CellPlace } from '../../read/types.ts';
-import { areaRef, blockOf, cellRef, cellsIn, eachCellOf, meets, oneCell, wholeKind } from '../areas.ts';
+import { areaRef, beyond, blockOf, cellRef, cellsIn, eachCellOf, meets, oneCell, wholeKind } from '../areas.ts';
 import { typedEntry } from '../cells/typing.ts';
 import { cutsBlock } from '../checks.ts';
 import { contentAt, needOf } from '../contents.ts';
@@ -71,15 +71,6 @@ export function withMerges(rail: RailState, part: string, block: Area): Area {
   }
   return grown;
 }
-
-/** The cells of a block round another one, as up to four blocks. */
-const beyond = ({ top, left, bottom, right }: Area, inner: Area): readonly Area[] =>
-  [
-    { top, left, bottom: inner.top - 1, right },
-    { top: inner.bottom + 1, left, bottom, right },
-    { top: inner.top, left, bottom: inner.bottom, right: inner.left - 1 },
-    { top: inner.top, left: inner.right + 1, bottom: inner.bottom, right },
-  ].filter(area => area.top <= area.bottom && area.left <= area.right);
 
 // ---- Joining ----------------------------------------------------------------------------------------------------------------
 
