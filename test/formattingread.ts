@@ -54,13 +54,15 @@ export function assertFormatting(rail: Rail, parts: PartsMap): void {
     }
   };
 
-  const cells = rail.styledCells();
+  const { ask } = rail.state;
+  const styled = ask.styled(rail.state);
+  const cells = [...styled.cells.values()];
   const step = Math.max(1, Math.floor(cells.length / COMPARED));
   const byPart = Map.groupBy(
     cells.filter((_, at) => at % step === 0),
     cell => cell.part,
   );
-  const { cols, rows } = rail.styledLines();
+  const [cols, rows] = [styled.cols, styled.rows].map(lines => [...lines.values()].flat());
   for (const { part, type } of rail.sheetsNow()) {
     const text = part === null ? undefined : parts.get(part)?.text();
     if (part === null || text === undefined || type !== 'worksheet') continue;
@@ -68,14 +70,14 @@ export function assertFormatting(rail: Rail, parts: PartsMap): void {
     for (const cell of byPart.get(part) ?? []) {
       assertLook(cell.need, formatAt(text, scan, cell), `${part} ${cell.ref}`);
     }
-    for (const { part: on, first, last, need } of rows) {
+    for (const { part: on, first, last, need } of rows!) {
       if (on !== part) continue;
       for (const row of new Set([first, last])) {
         const style = rowAt(scan, row).row?.style ?? null;
         if (style !== null) assertLook(need, style, `${part} row ${row}`);
       }
     }
-    for (const { part: on, first, last, need } of cols) {
+    for (const { part: on, first, last, need } of cols!) {
       if (on !== part) continue;
       for (const col of new Set([first, last]))
         assertLook(need, columnAt(scan, col)?.style ?? 0, `${part} column ${col}`);
@@ -84,7 +86,7 @@ export function assertFormatting(rail: Rail, parts: PartsMap): void {
     assertLines(rail, part, scan);
     assertView(rail, part, scan);
   }
-  for (const { part, row, col } of rail.clearedCells().slice(0, COMPARED)) {
+  for (const { part, row, col } of [...ask.clearedNow(rail.state).values()].slice(0, COMPARED)) {
     const ref = cellRef(row, col);
     const text = parts.get(part)?.text();
     if (text === undefined || rail.spilledCells(part).has(ref)) continue;
@@ -104,24 +106,26 @@ function formatAt(text: string, scan: ScannedSheet, { row, col }: StyledCell): n
 }
 
 function assertLines(rail: Rail, part: string, scan: ScannedSheet): void {
-  for (const [row, { hidden, custom, height }] of rail.rowsOf(part)) {
+  const { ask } = rail.state;
+  for (const [row, { hidden, custom, height }] of ask.rowsNow(rail.state, part)) {
     const entry = rowAt(scan, row).row;
     assert.equal(entry?.hidden ?? false, hidden, `${part} row ${row} hidden`);
     assert.equal(entry?.customHeight ?? false, custom, `${part} row ${row} has a height of its own`);
     if (custom) assert.equal(entry?.height, height, `${part} row ${row}'s height`);
   }
-  for (const [row, fit] of rail.fittedRows(part)) {
+  for (const [row, { fit }] of ask.autoRows(rail.state, part)) {
     const entry = rowAt(scan, row).row;
-    if (fit.descentOnly || entry?.customHeight) continue;
+    if (!fit || entry?.customHeight) continue;
     const height = fit.ht === null ? (entry?.height ?? null) : (entry?.height ?? scan.format.defaultRowHeight);
     assert.equal(height, fit.ht, `${part} row ${row} fitted`);
   }
-  for (const [col, { hidden, width }] of rail.colsOf(part)) {
+  const { touched } = ask.colsNow(rail.state, part);
+  for (const [col, { hidden, width }] of touched) {
     assert.equal(columnAt(scan, col)?.hidden, hidden, `${part} column ${col} hidden`);
     assert.equal(columnAt(scan, col)?.width, width, `${part} column ${col}'s width`);
   }
   for (const entry of rail.list()) {
-    if (entry.kind !== 'width' || entry.part !== part || rail.colsOf(part).has(entry.col)) continue;
+    if (entry.kind !== 'width' || entry.part !== part || touched.has(entry.col)) continue;
     assert.equal(columnAt(scan, entry.col)?.width, entry.width, `${part} column ${entry.ref}'s width`);
   }
 }

@@ -225,7 +225,5 @@ function defaultPx(rail: RailState, part: string): number {
 }
 
 export const rowsNowMembers = {
-  rowsOf: rowsNow,
-  colsOf: (rail: RailState, part: string) => colsNow(rail, part).touched,
   rowHiddenNow: (rail: RailState, part: string, row: number) => rowNow(rail, part, row).hidden,
 };

@@ -116,8 +116,6 @@ export const clearedNow = kept<ReadonlyMap<PlaceKey, ClearedCell>>(rail => {
   return all.size === 0 || !typed?.size ? all : new Without(all, typed);
 });
 
-const clearedCells = (rail: RailState): readonly ClearedCell[] => [...clearedNow(rail).values()];
-
 // ---- Emptying ---------------------------------------------------------------------------------------------------------------
 
 export type Cleared = {
@@ -306,4 +304,4 @@ function emptyTyped(rail: RailState, part: string, area: Area, typed: readonly V
   putValues(rail, values);
 }
 
-export const clearMembers = { clear, clearedCells };
+export const clearMembers = { clear };

@@ -11,8 +11,6 @@ const fileMode = kept<CalcMode>(rail => modeOf(original(rail, rail.book.workbook
 
 const calcModeNow = (rail: RailState): CalcMode => entryAt(rail, 'calcmode', KEY)?.value ?? fileMode(rail);
 
-const calcModeChanged = (rail: RailState): boolean => entryAt(rail, 'calcmode', KEY) !== null;
-
 /** By hand, or as one goes again: a file that leaves what-if tables out keeps leaving them out. */
 function setCalcMode(rail: RailState, manual: boolean): RailResult {
   const readOnly = readOnlyProblem(rail);
@@ -41,4 +39,4 @@ export const calcModeFeature: RailFeature = {
   },
 };
 
-export const calcModeMembers = { calcModeNow, setCalcMode, calcModeChanged };
+export const calcModeMembers = { calcModeNow, setCalcMode };

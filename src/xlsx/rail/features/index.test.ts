@@ -27,7 +27,10 @@ const format = (rail: Rail, ref: string, attribute: string, to: string | number 
   rail.format(0, area(ref), attribute, to);
 const bold = (rail: Rail, ref: string, to = true): Answer => format(rail, ref, 'bold', to);
 const clear = (rail: Rail, ref: string): Answer => rail.clear(0, area(ref));
-const need = (rail: Rail, ref: string) => rail.styledCells().find(cell => cell.ref === ref)?.need;
+const styled = ({ state }: Rail) => state.ask.styled(state);
+const rowsOf = ({ state }: Rail) => state.ask.rowsNow(state, SHEET);
+const fitted = ({ state }: Rail) => state.ask.autoRows(state, SHEET);
+const need = (rail: Rail, ref: string) => [...styled(rail).cells.values()].find(cell => cell.ref === ref)?.need;
 
 /** What the parts say is what the rail says, and with everything taken back they are as opened. */
 function assertSound(rail: Rail): void {
@@ -105,9 +108,11 @@ test('whole columns and rows: cells are written only where looks meet', () => {
   const all = madeRail({ A: withStyles('<sheetData/>') });
   format(all, `1:${MAX_ROW}`, 'italic', true);
   format(all, '3:3', 'fill', 'FFFF00');
-  assert.equal(all.styledCells().length, 0);
+  assert.equal([...styled(all).cells.values()].length, 0);
   assert.deepEqual(
-    all.styledLines().rows.map(({ first, last, need: look }) => [first, last, look.font, look.fill]),
+    styled(all)
+      .rows.get(SHEET)
+      ?.map(({ first, last, need: look }) => [first, last, look.font, look.fill]),
     [[3, 3, { italic: true }, 'FFFF00']],
   );
   assert.equal(
@@ -233,7 +238,7 @@ test('widths, heights, and rows and columns hidden', () => {
     [0.1, 0.15],
   ] as const) {
     rail.rowsChange(0, 3, 3, { height });
-    assert.equal(rail.rowsOf(SHEET).get(3)?.height, stored);
+    assert.equal(rowsOf(rail).get(3)?.height, stored);
   }
   for (const height of [0, -1, 409.5, 0.06]) {
     assert.equal(said(rail.rowsChange(0, 3, 3, { height })), 'A row is more than 0 and at most 409 points high.');
@@ -246,13 +251,13 @@ test('widths, heights, and rows and columns hidden', () => {
 test('what is done to a million rows is asked once, until something else is done to rows', () => {
   const rail = madeRail({ A: { A1: 1 } });
   rail.rowsChange(0, 1, 1_048_576, { height: 30 });
-  const rows = rail.rowsOf(SHEET);
+  const rows = rowsOf(rail);
   assert.equal(said(rail.width(0, 2, 12)), 'done');
-  assert.equal(rail.rowsOf(SHEET), rows);
+  assert.equal(rowsOf(rail), rows);
   assert.equal(said(rail.rowsChange(0, 2, 2, { height: 40 })), 'done');
-  assert.deepEqual([rail.rowsOf(SHEET).get(1)?.height, rail.rowsOf(SHEET).get(2)?.height], [30, 40]);
+  assert.deepEqual([rowsOf(rail).get(1)?.height, rowsOf(rail).get(2)?.height], [30, 40]);
   rail.undo(rail.list()[0]!.id);
-  assert.equal(rail.rowsOf(SHEET).get(2)?.height, 30);
+  assert.equal(rowsOf(rail).get(2)?.height, 30);
 });
 
 test('hidden columns come back without a change to those beside them', () => {
@@ -284,7 +289,7 @@ test('lines put in keep the width and the format they took, whatever their neigh
   );
   assert.deepEqual([rail.numberFormatAt(0, 3, 2).id, rail.numberFormatAt(0, 4, 2).id], [14, 9]);
   assert.deepEqual(
-    [3, 4, 5].map(row => rail.rowsOf(SHEET).get(row)?.height),
+    [3, 4, 5].map(row => rowsOf(rail).get(row)?.height),
     [30, 30, undefined],
   );
   assertSound(rail);
@@ -304,9 +309,9 @@ test('a larger font fits its row again; a colour does not', () => {
   const sheet = withStyles('<sheetData><row r="2"><c r="B2"><v>1</v></c></row></sheetData>');
   const rail = madeRail({ A: sheet }, { options: { dpr: 1.5 } });
   format(rail, 'B2', 'fill', 'FF0000');
-  assert.equal(rail.fittedRows(SHEET).size, 0);
+  assert.equal(fitted(rail).size, 0);
   assert.equal(said(format(rail, 'B2', 'fontSize', 20)), 'done');
-  assert.deepEqual([...rail.fittedRows(SHEET).keys()], [2]);
+  assert.deepEqual([...fitted(rail).keys()], [2]);
   assert.match(rail.parts().get(SHEET)!.text(), /<row r="2"[^>]* ht="26(?:\.\d+)?"/);
   assertSound(rail);
 
@@ -548,7 +553,7 @@ test('the view is kept as the file would say it', () => {
 test('worked out by hand, and as one goes again', () => {
   const rail = madeRail({ A: { A1: 1 } });
   rail.setCalcMode(true);
-  assert.deepEqual([rail.calcModeNow(), rail.calcModeChanged()], ['manual', true]);
+  assert.deepEqual([rail.calcModeNow(), rail.list().some(({ kind }) => kind === 'calcmode')], ['manual', true]);
   assert.match(rail.parts().get('xl/workbook.xml')!.text(), /<calcPr calcMode="manual"/);
   assert.equal(said(rail.setCalcMode(false)), 'done');
   assert.equal(rail.parts().size, 0);

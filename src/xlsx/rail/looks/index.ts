@@ -5,14 +5,12 @@ import { joinsMembers } from './joins.ts';
 import { numberFormatMembers } from './numfmt.ts';
 import { rowFitMembers } from './rowfit.ts';
 import { sizesMembers } from './sizes.ts';
-import { styledMembers } from './styled.ts';
 import { widthsMembers } from './widths.ts';
 
 export const looksMembers = {
   ...formatMembers,
   ...decimalsMembers,
   ...numberFormatMembers,
-  ...styledMembers,
   ...joinsMembers,
   ...joinedValueMembers,
   ...widthsMembers,

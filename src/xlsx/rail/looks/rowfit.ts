@@ -281,18 +281,6 @@ const ANOTHER_SCREEN = 0.06;
 
 // ---- The answers -------------------------------------------------------------------------------------------------------------------
 
-type FittedRow =
-  | (NonNullable<AutoRow['fit']> & { readonly descentOnly?: undefined })
-  | { readonly descentOnly: true; readonly dyText: string | null };
-
-/** The rows that the standing changes fit, for the check of a saved workbook. */
-const fittedRows = (rail: RailState, part: string): ReadonlyMap<number, FittedRow> =>
-  new Map(
-    [...autoRows(rail, part)].flatMap(([row, { fit, descent }]): [number, FittedRow][] =>
-      fit ? [[row, fit]] : descent !== undefined ? [[row, { descentOnly: true, dyText: descent }]] : [],
-    ),
-  );
-
 export const rowFitMembers = {
   /** The rows that the standing changes fit, a map for each sheet: the very same for as long as no height changes. */
   allFitted: (rail: RailState) =>
@@ -300,7 +288,6 @@ export const rowFitMembers = {
       const fits = autoRows(rail, part);
       return fits.size > 0 ? [fits] : [];
     }),
-  fittedRows,
   /** Whether the standing changes make the row another height, or leave its height to Excel. */
   isFitted: (rail: RailState, part: string, row: number) => autoRows(rail, part).has(row),
 };

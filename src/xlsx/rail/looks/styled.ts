@@ -316,19 +316,3 @@ export const rowNeeds = (rail: RailState, state: Styled, part: string): readonly
 /** The look that most columns have, which a row given a look of its own begins with. */
 export const commonColumns = (rail: RailState, state: Styled, part: string): CommonColumns<StyleNeed> =>
   commonOf(columnNeeds(rail, state, part), keyOfNeed);
-
-// ---- For the checks that read what was written --------------------------------------------------------------------------------
-
-const styledCells = (rail: RailState): readonly StyledCell[] => [...styled(rail).cells.values()];
-
-function styledLines(rail: RailState): {
-  readonly cols: readonly StyledLines[];
-  readonly rows: readonly StyledLines[];
-  readonly defaultWidth: (part: string) => number;
-} {
-  const { cols, rows } = styled(rail);
-  const all = (lines: Styled['cols']): readonly StyledLines[] => [...lines.values()].flat();
-  return { cols: all(cols), rows: all(rows), defaultWidth: part => rail.ask.defaultWidthOf(rail, part) };
-}
-
-export const styledMembers = { styledCells, styledLines };
