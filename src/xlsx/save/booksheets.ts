@@ -16,6 +16,7 @@ import { appProblem, listProblem } from './sheetlists.ts';
 import {
   APP,
   attributeSpan,
+  attrsBut,
   CHART_FORMULAS,
   CHART_TYPE,
   cutOut,
@@ -79,10 +80,6 @@ function standingProblems({ now, after }: BookCheck): string[] {
       : [`sheet ${at + 1} is "${saved.name}" (${saved.part}), and should be "${sheet.name}" (${sheet.part})`];
   });
 }
-
-/** Some attributes in the order written, the others left out. */
-const attrsBut = (tag: TagRecord, ...except: readonly string[]): string =>
-  JSON.stringify([...tag.attrs].filter(([name]) => !except.includes(name)));
 
 function listedProblems({ now }: BookCheck, book: BookTexts): string[] {
   const problems: string[] = [];

@@ -12,7 +12,7 @@ import { colName, MAX_COL } from '../read/view.ts';
 import { familyOf } from '../write/fontfamilies.ts';
 import { withoutTick } from '../write/ticks.ts';
 import type { AlignChange, BorderLine, FontChange, StyleNeed } from '../write/types.ts';
-import { childrenIn, cutOut, endOf, innerOf, type Span, spanAt } from './text.ts';
+import { attrsBut, childrenIn, cutOut, endOf, innerOf, type Span, spanAt } from './text.ts';
 import type { LookRequest, Looks, SheetWants, SideLooks } from './types.ts';
 
 // ---- The stylesheet, only appended to -----------------------------------------------------------------------------------
@@ -46,9 +46,6 @@ export function itemTexts(text: string, list: string, item: string): ListTexts |
   return { tag, end: endOf(text, tag), inner, items: items.map(child => child.text) };
 }
 
-const pairsOf = ({ attrs }: TagRecord, ...except: readonly string[]): string =>
-  JSON.stringify([...attrs].filter(([name]) => !except.includes(name)));
-
 const countOf = (list: ListTexts): string | null => attr(list.tag, 'count');
 
 export function stylesheetProblem(was: string, now: string): string | null {
@@ -73,7 +70,7 @@ export function stylesheetProblem(was: string, now: string): string | null {
       cuts.now.push([after.tag.start, after.end]);
       continue;
     }
-    if (before.tag.name !== after.tag.name || pairsOf(before.tag, 'count') !== pairsOf(after.tag, 'count')) {
+    if (before.tag.name !== after.tag.name || attrsBut(before.tag, 'count') !== attrsBut(after.tag, 'count')) {
       return `its ${list} changed`;
     }
     if (after.inner !== before.inner + after.items.slice(before.items.length).join('')) {
@@ -185,7 +182,8 @@ export function lookProblem(request: LookRequest, got: { readonly s: number } | 
 const asked = (value: unknown): boolean => value !== null && value !== undefined;
 const anyAsked = (change: object | null | undefined): boolean => Object.values(change ?? {}).some(asked);
 
-function formatProblem({ base, need }: LookRequest, s: number, { before, after, ticks }: Looks): string | null {
+function formatProblem({ base, need }: LookRequest, s: number, looks: Looks): string | null {
+  const { before, after, ticks } = looks;
   const start = need.base ?? base;
   const nowText = after.xfs[s];
   const wasText = before.xfs[start] ?? before.xfs[0];
@@ -204,8 +202,8 @@ function formatProblem({ base, need }: LookRequest, s: number, { before, after, 
   return (
     marksProblem(need, now, ticks) ??
     (need.cellStyle === 'Hyperlink' ? styleProblem(need, now, after) : null) ??
-    (anyAsked(need.font) ? fontProblem(need, now, was, before, after) : null) ??
-    bordersProblem(need, now, was, before, after) ??
+    (anyAsked(need.font) ? fontProblem(need, now, was, looks) : null) ??
+    bordersProblem(need, now, was, looks) ??
     alignmentProblem(need.align, now, was) ??
     fillProblem(need.fill, now, after)
   );
@@ -298,8 +296,7 @@ function fontProblem(
   need: Partial<StyleNeed>,
   now: CellFormat,
   was: CellFormat,
-  before: SideLooks,
-  after: SideLooks,
+  { before, after }: Looks,
 ): string | null {
   const font = after.facts.fonts[now.fontId];
   const text = after.fonts[now.fontId];
@@ -360,8 +357,7 @@ function bordersProblem(
   need: Partial<StyleNeed>,
   now: CellFormat,
   was: CellFormat,
-  before: SideLooks,
-  after: SideLooks,
+  { before, after }: Looks,
 ): string | null {
   if (!bordersAsked(need)) return null;
   const border = after.facts.borders[now.borderId];

@@ -88,6 +88,10 @@ export function attributeSpan(text: string, tag: TagRecord, name: string): reado
   return null;
 }
 
+/** A tag's attributes in the order written, but for some. */
+export const attrsBut = (tag: TagRecord, ...except: readonly string[]): string =>
+  JSON.stringify([...tag.attrs].filter(([name]) => !except.includes(name)));
+
 /** Just past the cell table; the end of the text for a sheet without one. */
 export function cellsEnd(text: string, table: TagRecord | null, { data }: Pick<ScannedSheet, 'data'>): number {
   if (table === null) return text.length;
