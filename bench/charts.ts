@@ -4,7 +4,7 @@ import { chartAt } from '../src/main/sheets/index.ts';
 import { AXIS_IDS, CHART_HERE, chartParts, chartXml, seriesXml } from '../test/charts.ts';
 import { cellNamed } from '../test/places.ts';
 import { answered, ledger, openedSession, packed } from './ledger.ts';
-import { type Measure, middle, must, timed } from './measure.ts';
+import { type Measure, middle, middlesOf, must, timed } from './measure.ts';
 
 const ROWS = 1000;
 
@@ -48,11 +48,7 @@ export const measures: readonly Measure[] = [
     beside: 'the chart drawn again',
     promised: { ms: 50 },
     measure: () => {
-      const times = Array.from({ length: 40 }, (_, at) => {
-        const value = timed(() => typed(at * 20 + 3));
-        return [value, timed(drawn)] as const;
-      });
-      return { took: middle(times.map(([value]) => value)), unavoidable: middle(times.map(([, chart]) => chart)) };
+      return middlesOf(40, at => [timed(() => typed(at * 20 + 3)), timed(drawn)]);
     },
   },
 ];

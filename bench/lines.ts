@@ -6,7 +6,7 @@
 import type { Session } from '../src/main/session/index.ts';
 import { blockNamed, cellNamed } from '../test/places.ts';
 import { answered, inQuiet, ledger, openedSession, packed, walked } from './ledger.ts';
-import { heldNow, type Measure, middle, must, type Times, timed } from './measure.ts';
+import { heldNow, type Measure, middlesOf, must, type Times, timed } from './measure.ts';
 
 const TYPED = 500;
 const UNTOUCHED = 700;
@@ -36,8 +36,7 @@ function onTypedRows(): Measure {
         answered(session, () => session.type(0, cellNamed(`${'ABCDEFGHIJ'[at]}${TYPED}`), String(at)));
       }
       deleted(session, UNTOUCHED);
-      const runs = Array.from({ length: 5 }, () => [deleted(session, TYPED), deleted(session, UNTOUCHED)] as const);
-      return { took: middle(runs.map(([took]) => took)), unavoidable: middle(runs.map(([, other]) => other)) };
+      return middlesOf(5, () => [deleted(session, TYPED), deleted(session, UNTOUCHED)]);
     },
   };
 }

@@ -3,7 +3,7 @@
 import type { Session, SessionAnswer } from '../src/main/session/index.ts';
 import { blockNamed, cellNamed } from '../test/places.ts';
 import { answered, ledger, openedSession, packed, walked } from './ledger.ts';
-import { heldNow, type Measure, middle, must, timed } from './measure.ts';
+import { heldNow, type Measure, middleOf, must, timed } from './measure.ts';
 
 const LIST = 'A1:J100000';
 const PASTED = 40_000;
@@ -119,7 +119,7 @@ function changed(
         const opened = session!;
         const typed = (at: number): number =>
           timed(() => answered(opened, () => opened.type(0, cellNamed('C30'), String(at))));
-        const took = middle(Array.from({ length: 20 }, (_, at) => typed(at)));
+        const took = middleOf(20, typed);
         session = null;
         return { took, unavoidable: unavoidable() };
       },

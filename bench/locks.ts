@@ -8,7 +8,7 @@ import type { Area } from '../src/xlsx/read/types.ts';
 import { newHash, opens } from '../src/xlsx/tools/locks.ts';
 import { blockNamed, cellNamed } from '../test/places.ts';
 import { answered, ledger, openedSession, packed } from './ledger.ts';
-import { compared, type Measure, middle, timed } from './measure.ts';
+import { compared, type Measure, middlesOf, timed } from './measure.ts';
 
 const text = ledger();
 const ROUNDS = 100_000;
@@ -33,13 +33,7 @@ export const measures: readonly Measure[] = [
     what: 'a value typed into a free cell of a locked sheet',
     beside: 'the same on a sheet not locked',
     promised: { times: 1.1 },
-    measure: () => {
-      const pairs = Array.from(
-        { length: 200 },
-        (_, at) => [free.typed(at * 40 + 10), locked.typed(at * 40 + 10)] as const,
-      );
-      return { took: middle(pairs.map(([, took]) => took)), unavoidable: middle(pairs.map(([least]) => least)) };
-    },
+    measure: () => middlesOf(200, at => [locked.typed(at * 40 + 10), free.typed(at * 40 + 10)]),
   },
   {
     what: 'a password checked',

@@ -3,7 +3,7 @@
 import type { SessionAnswer } from '../src/main/session/index.ts';
 import { blockNamed, cellNamed } from '../test/places.ts';
 import { answered, ledger, openedSession, packed, walked } from './ledger.ts';
-import { compared, type Measure, middle, must, timed } from './measure.ts';
+import { compared, type Measure, middleOf, must, timed } from './measure.ts';
 
 const text = ledger();
 const session = openedSession(packed({ Ledger: text }));
@@ -31,11 +31,7 @@ const within = (what: string, change: () => SessionAnswer, prepare: () => void =
 });
 
 const typing = () => ({
-  took: middle(
-    Array.from({ length: 20 }, (_, at) =>
-      timed(() => answered(session, () => session.type(0, cellNamed('C20000'), `${at}`))),
-    ),
-  ),
+  took: middleOf(20, at => timed(() => answered(session, () => session.type(0, cellNamed('C20000'), `${at}`)))),
   unavoidable: timed(() => walked(text)),
 });
 
@@ -89,7 +85,7 @@ export const measures: readonly Measure[] = [
     beside: 'walking the text once',
     promised: { ms: 50 },
     measure: () => ({
-      took: middle(Array.from({ length: 20 }, () => timed(() => answered(session, undone)))),
+      took: middleOf(20, () => timed(() => answered(session, undone))),
       unavoidable: timed(() => walked(text)),
     }),
   },

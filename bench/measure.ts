@@ -91,3 +91,13 @@ export function must<Answer extends { readonly ok: boolean; readonly why?: strin
 export const turn = (): Promise<void> => new Promise(resolve => setImmediate(resolve));
 
 export const middle = (times: readonly number[]): number => times.toSorted((a, b) => a - b)[times.length >> 1] ?? 0;
+
+/** The middle of so many tries. */
+export const middleOf = (tries: number, took: (at: number) => number): number =>
+  middle(Array.from({ length: tries }, (_, at) => took(at)));
+
+/** The same of both works, done one after the other. */
+export function middlesOf(tries: number, both: (at: number) => readonly [took: number, unavoidable: number]): Times {
+  const all = Array.from({ length: tries }, (_, at) => both(at));
+  return { took: middle(all.map(([took]) => took)), unavoidable: middle(all.map(([, least]) => least)) };
+}

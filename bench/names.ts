@@ -5,7 +5,7 @@ import { bookBytes } from '../test/package.ts';
 import { blockNamed, cellNamed } from '../test/places.ts';
 import { tableOn } from '../test/tables.ts';
 import { answered, ledger, openedSession } from './ledger.ts';
-import { type Measure, middle, timed } from './measure.ts';
+import { type Measure, middlesOf, timed } from './measure.ts';
 
 const STYLES =
   '<styleSheet><fonts count="1"><font><sz val="11"/><name val="Calibri"/></font></fonts><fills count="1"><fill><patternFill patternType="none"/></fill></fills><borders count="1"><border/></borders><cellStyleXfs count="1"><xf numFmtId="0" fontId="0" fillId="0" borderId="0"/></cellStyleXfs><cellXfs count="1"><xf numFmtId="0" fontId="0" fillId="0" borderId="0" xfId="0"/></cellXfs><cellStyles count="1"><cellStyle name="Normal" xfId="0" builtinId="0"/></cellStyles></styleSheet>';
@@ -39,8 +39,7 @@ function nameChanged(): Measure {
         timed(() => answered(session, () => session.type(1, cellNamed(`A${at + 2}`), String(at))));
       value(0);
       name(0);
-      const runs = Array.from({ length: RUNS }, (_, at) => [name(at + 1), value(at + 1)] as const);
-      return { took: middle(runs.map(([took]) => took)), unavoidable: middle(runs.map(([, other]) => other)) };
+      return middlesOf(RUNS, at => [name(at + 1), value(at + 1)]);
     },
   };
 }
@@ -88,8 +87,7 @@ function linkPutOn(): Measure {
         timed(() => answered(session, () => session.type(0, cellNamed(`C${row}`), 'x')));
       value(10);
       link(11);
-      const runs = Array.from({ length: RUNS }, (_, at) => [link(1000 + at * 900), value(1500 + at * 900)] as const);
-      return { took: middle(runs.map(([took]) => took)), unavoidable: middle(runs.map(([, other]) => other)) };
+      return middlesOf(RUNS, at => [link(1000 + at * 900), value(1500 + at * 900)]);
     },
   };
 }

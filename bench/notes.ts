@@ -4,7 +4,7 @@ import { newArchive } from '../src/hearthkit/package.ts';
 import type { Session } from '../src/main/session/index.ts';
 import { cellNamed } from '../test/places.ts';
 import { answered, ledger, openedSession, packed } from './ledger.ts';
-import { type Measure, middle, timed, turn } from './measure.ts';
+import { type Measure, middle, middlesOf, timed, turn } from './measure.ts';
 
 const RELATED = ' xmlns:r="http://schemas.openxmlformats.org/officeDocument/2006/relationships"';
 
@@ -56,9 +56,10 @@ export const measures: readonly Measure[] = [
       const session = opened(100_000);
       typed(session, 10);
       put(session, 10);
-      const rows = Array.from({ length: 40 }, (_, at) => 100 + at * 2000);
-      const both = rows.map(row => [typed(session, row), put(session, row)] as const);
-      return { took: middle(both.map(([, note]) => note)), unavoidable: middle(both.map(([value]) => value)) };
+      return middlesOf(40, at => {
+        const unavoidable = typed(session, 100 + at * 2000);
+        return [put(session, 100 + at * 2000), unavoidable];
+      });
     },
   },
   among('', () => opened(20_000)),

@@ -3,7 +3,7 @@
 import type { Session } from '../src/main/session/index.ts';
 import { cellNamed } from '../test/places.ts';
 import { answered, ledger, openedSession, packed } from './ledger.ts';
-import { type Measure, middle, must, timed } from './measure.ts';
+import { type Measure, middlesOf, must, timed } from './measure.ts';
 
 const RUNS = 25;
 
@@ -22,11 +22,10 @@ const afterValue: Measure = {
     const session = opened();
     typed(session, 10);
     pages(session);
-    const runs = Array.from({ length: RUNS }, (_, at) => {
+    return middlesOf(RUNS, at => {
       const value = timed(() => typed(session, 1000 + at * 900));
-      return [value, value + timed(() => pages(session))] as const;
+      return [value + timed(() => pages(session)), value];
     });
-    return { took: middle(runs.map(([, both]) => both)), unavoidable: middle(runs.map(([value]) => value)) };
   },
 };
 

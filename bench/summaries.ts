@@ -3,7 +3,7 @@
 import type { Session } from '../src/main/session/index.ts';
 import { blockNamed, cellNamed } from '../test/places.ts';
 import { answered, ledger, openedSession, packed } from './ledger.ts';
-import { type Measure, middle, must, timed } from './measure.ts';
+import { type Measure, middleOf, must, timed } from './measure.ts';
 
 const ROWS = 100_000;
 
@@ -30,10 +30,8 @@ const opened = (): Session => {
 
 /** Into the second sheet, whose tab stands further on once there is a table. */
 const typed = (session: Session, tab = 1): number =>
-  middle(
-    Array.from({ length: 60 }, (_, at) =>
-      timed(() => answered(session, () => session.type(1, cellNamed('B2'), String(at)), { sheet: tab })),
-    ),
+  middleOf(60, at =>
+    timed(() => answered(session, () => session.type(1, cellNamed('B2'), String(at)), { sheet: tab })),
   );
 
 const BY_TOWN = { down: [0, 1], across: [], value: { field: 5, count: false } };
@@ -101,10 +99,8 @@ export const measures: readonly Measure[] = [
       const session = opened();
       const unavoidable = typed(session);
       answered(session, () => session.ticks(1, blockNamed('M1:V1000')), { sheet: 1 });
-      const times = Array.from({ length: 40 }, (_, at) =>
-        timed(() => answered(session, () => session.type(1, cellNamed(`N${at + 1}`), 'TRUE'), { sheet: 1 })),
-      );
-      return { took: middle(times), unavoidable };
+      const pressed = (at: number) => session.type(1, cellNamed(`N${at + 1}`), 'TRUE');
+      return { took: middleOf(40, at => timed(() => answered(session, () => pressed(at), { sheet: 1 }))), unavoidable };
     },
   },
 ];

@@ -7,7 +7,7 @@ import { RELS_NS } from '../src/xlsx/read/workbook.ts';
 import { blockNamed, cellNamed } from '../test/places.ts';
 import { pngBytes } from '../test/things.ts';
 import { answered, ledger, openedSession, packed } from './ledger.ts';
-import { type Measure, middle, timed } from './measure.ts';
+import { type Measure, middleOf, timed } from './measure.ts';
 
 const related = (text: string): string => text.replace('<worksheet>', `<worksheet xmlns:r="${RELS_NS}">`);
 
@@ -27,7 +27,7 @@ function onLargeSheet(): readonly Measure[] {
   const session = openedSession(packed({ Ledger: related(ledger()) }));
   sheetRows(session.prep, 0, 1, 60);
   typed(session, 'C10', 5);
-  const bare = middle(Array.from({ length: 30 }, (_, at) => typed(session, `C${20_000 + at * 100}`, at)));
+  const bare = middleOf(30, at => typed(session, `C${20_000 + at * 100}`, at));
   const beside = 'the same without them';
   return [
     {
@@ -57,19 +57,16 @@ function onLargeSheet(): readonly Measure[] {
       what: 'a value beside them',
       beside,
       promised: { ms: 50 },
-      measure: () => {
-        const times = Array.from({ length: 60 }, (_, at) => typed(session, `C${30_000 + at * 100}`, at));
-        return { took: middle(times), unavoidable: bare };
-      },
+      measure: () => ({
+        took: middleOf(60, at => typed(session, `C${30_000 + at * 100}`, at)),
+        unavoidable: bare,
+      }),
     },
     {
       what: 'a value that the chart draws',
       beside,
       promised: { ms: 50 },
-      measure: () => {
-        const times = Array.from({ length: 30 }, (_, at) => typed(session, `C${10 + at}`, at));
-        return { took: middle(times), unavoidable: bare };
-      },
+      measure: () => ({ took: middleOf(30, at => typed(session, `C${10 + at}`, at)), unavoidable: bare }),
     },
     {
       what: 'the chart moved',
@@ -78,10 +75,8 @@ function onLargeSheet(): readonly Measure[] {
       measure: () => {
         const chart = session.rail!.thingsNow(0).find(({ kind }) => kind === 'chart')!;
         const place = (at: number) => ({ x: 500 + at, y: 100, w: 360, h: 216 });
-        const times = Array.from({ length: 20 }, (_, at) =>
-          timed(() => answered(session, () => session.thingPlace(0, chart.id, place(at)))),
-        );
-        return { took: middle(times), unavoidable: bare };
+        const moved = (at: number) => timed(() => answered(session, () => session.thingPlace(0, chart.id, place(at))));
+        return { took: middleOf(20, moved), unavoidable: bare };
       },
     },
   ];

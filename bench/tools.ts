@@ -3,7 +3,7 @@
 import type { Session } from '../src/main/session/index.ts';
 import { blockNamed, cellNamed } from '../test/places.ts';
 import { answered, openedSession, packed, walked } from './ledger.ts';
-import { type Measure, middle, must, timed } from './measure.ts';
+import { type Measure, middleOf, must, timed } from './measure.ts';
 
 const CHAIN = 120;
 const CELLS = 4000;
@@ -50,9 +50,8 @@ function tableOver(others: number, of: string): readonly Measure[] {
       beside,
       promised: { ms: 50 },
       measure: () => {
-        const typed = (at: number): number =>
-          timed(() => answered(session, () => session.type(0, cellNamed(`H${at + 2}`), 'words')));
-        return { took: middle(Array.from({ length: 50 }, (_, at) => typed(at))), unavoidable: unavoidable() };
+        const typed = (at: number) => answered(session, () => session.type(0, cellNamed(`H${at + 2}`), 'words'));
+        return { took: middleOf(50, at => timed(() => typed(at))), unavoidable: unavoidable() };
       },
     },
   ];

@@ -7,7 +7,7 @@ import type { Session } from '../src/main/session/index.ts';
 import { sheetRows } from '../src/main/sheets/index.ts';
 import { blockNamed, cellNamed } from '../test/places.ts';
 import { answered, inQuiet, ledger, openedSession, packed, walked } from './ledger.ts';
-import { type Measure, middle, timed } from './measure.ts';
+import { type Measure, middle, middleOf, middlesOf, timed } from './measure.ts';
 
 const typed = (session: Session, row: number, value: number, { sheet = 0, column = 'C' } = {}): number =>
   timed(() =>
@@ -26,7 +26,7 @@ function onLargeSheet(of: string, totals: boolean): readonly Measure[] {
       timed(() => walked(text)),
     );
   const beside = 'walking the text once';
-  const middleOf = (times: readonly number[]) => ({ took: middle(times), unavoidable: unavoidable() });
+  const besideWalk = (times: readonly number[]) => ({ took: middle(times), unavoidable: unavoidable() });
   return [
     {
       what: `the first value typed into ${of}`,
@@ -43,14 +43,14 @@ function onLargeSheet(of: string, totals: boolean): readonly Measure[] {
       what: 'every later value',
       beside,
       promised: { ms: 50 },
-      measure: () => middleOf(Array.from({ length: 100 }, (_, at) => typed(session, 1000 + at * 900, at + 0.5))),
+      measure: () => besideWalk(Array.from({ length: 100 }, (_, at) => typed(session, 1000 + at * 900, at + 0.5))),
     },
     {
       what: 'a cell made bold',
       beside,
       promised: { times: 1 },
       measure: () =>
-        middleOf(
+        besideWalk(
           [5, 6, 7].map(row =>
             timed(() => answered(session, () => session.format(0, blockNamed(`C${row}`), 'bold', true))),
           ),
@@ -61,7 +61,7 @@ function onLargeSheet(of: string, totals: boolean): readonly Measure[] {
       beside,
       promised: { times: 1 },
       measure: () =>
-        middleOf(
+        besideWalk(
           [1, 2, 3].map(() => timed(() => answered(session, () => session.undo(session.changes()[0]?.id ?? 0)))),
         ),
     },
@@ -76,7 +76,7 @@ function besideOthers(): readonly Measure[] {
   const text = ledger();
   const session = openedSession(packed({ Ledger: text }));
   sheetRows(session.prep, 0, 1, 60);
-  const values = (from: number): number => middle(Array.from({ length: 30 }, (_, at) => typed(session, from + at, at)));
+  const values = (from: number): number => middleOf(30, at => typed(session, from + at, at));
   const unavoidable = (): number => timed(() => walked(text));
   return [
     {
@@ -106,7 +106,7 @@ function besideOthers(): readonly Measure[] {
       promised: { ms: 50 },
       measure: () => {
         const undo = () => timed(() => answered(session, () => session.undo(session.changes()[0]?.id ?? 0)));
-        return { took: middle(Array.from({ length: 10 }, undo)), unavoidable: unavoidable() };
+        return { took: middleOf(10, undo), unavoidable: unavoidable() };
       },
     },
   ];
@@ -123,9 +123,10 @@ const onFilledColumn = (): Measure => ({
     sheetRows(session.prep, 0, 1, 60);
     typed(session, 10, 5);
     typed(session, 10, 5, { column: 'J' });
-    const rows = Array.from({ length: 60 }, (_, at) => (at % 2 === 0 ? 1 + at / 2 : 1000 + at * 900));
-    const runs = rows.map(row => [typed(session, row, row, { column: 'J' }), typed(session, row, row)] as const);
-    return { took: middle(runs.map(([took]) => took)), unavoidable: middle(runs.map(([, beside]) => beside)) };
+    return middlesOf(60, at => {
+      const row = at % 2 === 0 ? 1 + at / 2 : 1000 + at * 900;
+      return [typed(session, row, row, { column: 'J' }), typed(session, row, row)];
+    });
   },
 });
 
@@ -141,7 +142,7 @@ function amongMany(): readonly Measure[] {
       promised: { times: 1 },
       measure: () => {
         for (let sheet = 0; sheet < SHEETS; sheet++) typed(session, 3, 5, { sheet });
-        const took = middle(Array.from({ length: 20 }, (_, at) => typed(session, 20, at, { sheet: at * 9 })));
+        const took = middleOf(20, at => typed(session, 20, at, { sheet: at * 9 }));
         return { took, unavoidable: timed(() => texts.map(text => walked(text))) };
       },
     },

@@ -4,7 +4,7 @@
  */
 import { type ChildProcess, fork } from 'node:child_process';
 import { join } from 'node:path';
-import type { BookReport, BookTask, Stage, WorkerMessage } from './types.ts';
+import { type BookReport, type BookTask, NOTHING_DONE, type Stage, type WorkerMessage } from './types.ts';
 
 export type ProcessOptions = {
   readonly side: number;
@@ -74,19 +74,7 @@ function one(
         ? `does not end (stage "${stage}", ${patience} s)`
         : `stops the program (stage "${stage}"): ${lastWords(output)}`;
       const seconds = (performance.now() - started) / 1000;
-      const { name } = task;
-      const charts = { drawn: 0, refused: [] };
-      const nothing = {
-        refused: null,
-        formulas: null,
-        answers: null,
-        charts,
-        changes: [],
-        refusals: [],
-        checked: false,
-        sheets: 0,
-      };
-      end({ ...nothing, name, seconds, faults: [fault] }, false);
+      end({ ...NOTHING_DONE, name: task.name, seconds, faults: [fault] }, false);
     };
     worker.on('message', message).on('close', stopped);
     worker.stderr?.on('data', hear);

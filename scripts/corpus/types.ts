@@ -65,6 +65,19 @@ export type BookReport = {
   readonly seconds: number;
 };
 
+/** What is said of a workbook that nothing was done with. */
+export const NOTHING_DONE = {
+  refused: null,
+  formulas: null,
+  answers: null,
+  charts: { drawn: 0, refused: [] },
+  changes: [],
+  refusals: [],
+  checked: false,
+  faults: [],
+  sheets: 0,
+} satisfies Partial<BookReport>;
+
 export type BookTask = {
   readonly path: string;
   /** Where the workbook's copy is saved. */

@@ -15,9 +15,7 @@ import { newFaults } from './checked.ts';
 import { formulasOf } from './formulas.ts';
 import { knownDifferences } from './known.ts';
 import { SCALE, sentOf, sentOtherwise } from './screens.ts';
-import type { BookReport, BookTask, Stage } from './types.ts';
-
-const NO_CHARTS = { drawn: 0, refused: [] };
+import { type BookReport, type BookTask, NOTHING_DONE, type Stage } from './types.ts';
 
 /** `stage` is told before each step, so that whoever waits knows where a workbook hangs. */
 export function workThrough(task: BookTask, stage: (stage: Stage) => void): BookReport {
@@ -29,19 +27,8 @@ export function workThrough(task: BookTask, stage: (stage: Stage) => void): Book
   stage('open');
   const original = new Uint8Array(readFileSync(task.path));
   writeFileSync(filePath, original);
-  const nothing = {
-    name,
-    formulas: null,
-    answers: null,
-    charts: NO_CHARTS,
-    changes: [],
-    refusals: [],
-    checked: false,
-    faults: [],
-    sheets: 0,
-  };
   const opened = opening(filePath);
-  if (typeof opened === 'string') return { ...nothing, refused: opened, seconds: seconds() };
+  if (typeof opened === 'string') return { ...NOTHING_DONE, name, refused: opened, seconds: seconds() };
   const session = opened;
 
   stage('draw');

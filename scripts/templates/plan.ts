@@ -48,6 +48,9 @@ const RIGHT = new Set<Format>(['money', 'whole', 'number', 'decimal', 'percent',
 const alignOf = ({ align, format = 'text' }: Pick<Column, 'align' | 'format'>): 'left' | 'center' | 'right' =>
   align ?? (RIGHT.has(format) ? 'right' : format === 'date' || format === 'time' ? 'center' : 'left');
 
+/** A cell of the sheet itself that holds a formula. */
+const WORKED_OUT = { value: null, typed: false, given: true } as const;
+
 const wordsOf = ({ choose, states }: Pick<Column, 'choose' | 'states'>): readonly string[] =>
   typeof choose === 'object' ? choose : Object.keys(states ?? {});
 
@@ -358,16 +361,7 @@ export class Plan {
       }
       this.named.set(`${list.name}.${column.head}`, { row, col });
       const formula = column.total === 'sum' ? summed(column) : column.total;
-      const cell = {
-        row,
-        col,
-        role: 'total',
-        format,
-        align: alignOf(column),
-        value: null,
-        typed: false,
-        given: true,
-      } as const;
+      const cell = { row, col, role: 'total', format, align: alignOf(column), ...WORKED_OUT } as const;
       this.#put(cell, formula, { row, col, list, line: false });
     });
   }
@@ -382,16 +376,7 @@ export class Plan {
         this.words(row, col, 'over', null);
         return;
       }
-      const cell = {
-        row,
-        col,
-        role: 'over',
-        format: 'date',
-        align: alignOf(column),
-        value: null,
-        typed: false,
-        given: true,
-      } as const;
+      const cell = { row, col, role: 'over', format: 'date', align: alignOf(column), ...WORKED_OUT } as const;
       this.#put(cell, `IF({${start}}="","",{${start}}+${day++})`, { row, col, list: null, line: false });
     });
   }
@@ -412,7 +397,7 @@ export class Plan {
       }
       this.named.set(`${outcome}.${head}`, { row, col });
       const { format, align = 'left' } = this.cells.find(cell => cell.row === list.first && cell.col === col)!;
-      const cell = { row, col, role, format, align, value: null, typed: false, given: true } as const;
+      const cell = { row, col, role, format, align, ...WORKED_OUT } as const;
       const at: Standing = { row, col, list, line: false };
       this.#put(cell, formula, at);
       this.#marks({ marks }, cellRef(row, col), cellRef(row, col), at);

@@ -200,4 +200,16 @@ test('a PivotTable made here is made of its list wherever that goes', t => {
   assert.match(why(made.undo(moved!.id)) ?? '', /B3 was changed since/);
   while (made.changes()[0]!.id >= moved!.id) assert.equal(why(made.undo(made.changes()[0]!.id)), null);
   assert.match(source(made), / ref="D5:E7" sheet="One"/);
+
+  // One of the file does so once it was brought up to date here.
+  const file = savedAgain(t, made);
+  assert.match(why(cut(file, 'D5:E7', 2, 'A1', 1)) ?? '', /^A PivotTable reads these cells/);
+  assert.equal(why(file.type(1, cellNamed('E7'), '9')), null);
+  assert.equal(why(file.renewSummary(0, cellNamed('A4'))), null);
+  const [renewed] = file.changes();
+  assert.equal(why(cut(file, 'D5:E7', 2, 'A1', 1)), null);
+  assert.match(why(file.undo(renewed!.id)) ?? '', /^One!D5:E7 was moved to Two!A1:B3 since\. Take that back first/);
+  assert.match(source(savedAgain(t, file)), / ref="A1:B3" sheet="Two"/);
+  while (file.changes()[0]) assert.equal(why(file.undo(file.changes()[0]!.id)), null);
+  assert.equal(file.rail?.parts().size, 0);
 });

@@ -48,6 +48,10 @@ test('a used name is renamed wherever it is read', t => {
     assert.equal(why(session.type(0, cellNamed('C1'), '=Share*5')), null);
     assert.match(why(session.undo(change!.id)) ?? '', /^The formula in C1 uses the name Share since/);
     assert.equal(why(session.undo(session.changes()[0]!.id)), null);
+    // Its cell goes on under the name that it has now.
+    assert.equal(why(session.drag(0, blockNamed('A1'), blockNamed('A5'))), null);
+    assert.equal(why(session.undo(change!.id)), 'A1 was moved to A5 since. Take that back first.');
+    assert.equal(why(session.undo(session.changes()[0]!.id)), null);
     assert.equal(why(session.undo(change!.id)), null);
     assert.equal(says(session), before);
   }

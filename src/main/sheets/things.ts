@@ -156,10 +156,15 @@ export function drawnChart(
 /** A control of a form pressed: what is to be typed where, or chosen first. */
 export function controlPressed(prep: PreparedView, index: number, n: number, place: PressedPlace): ControlPressed {
   const shape = thingAt(prep, index, n)?.thing?.shape;
-  if (shape?.control?.macro) return { ok: true, macro: shape.control.macro };
-  return shape?.control && shape.linked
-    ? formPressed(prep, index, shape, place)
-    : refused('There is no such control on the sheet any more.');
+  if (!shape?.control) return refused('There is no such control on the sheet any more.');
+  const { form, macro } = shape.control;
+  if (macro) return { ok: true, macro };
+  if (shape.linked) return formPressed(prep, index, shape, place);
+  return refused(
+    form === 'dot'
+      ? 'Option buttons are only shown here. Type the number of the one you want into the cell that they set.'
+      : 'Nothing is linked to this control, so pressing it would change nothing.',
+  );
 }
 
 type Found = {

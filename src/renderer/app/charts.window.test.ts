@@ -62,3 +62,15 @@ test('a drop-down of a form is pressed and chosen from, and its cell has the num
   await hands.press('[data-control]', { clicks: 2 });
   assert.equal(await hands.run('__calvora.editing'), null);
 });
+
+test('a control that sets no cell here says so as it is pressed', async () => {
+  for (const [type, says] of [
+    ['Checkbox', 'Nothing is linked to this control'],
+    ['Radio', 'Option buttons are only shown here.'],
+  ]) {
+    const sheets = { Costs: sheetXml({ A1: 4 }, CHART_HERE) };
+    await open(`${type}.xlsx`, bookBytes({ sheets, parts: controlParts(type!, '') }));
+    await hands.press('[data-control]');
+    await hands.until(`document.getElementById('edit-note').textContent.includes(${JSON.stringify(says)})`);
+  }
+});

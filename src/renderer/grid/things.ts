@@ -585,8 +585,7 @@ export function makeThings(state: GridState, { geometry, screen, rows, options, 
           node.classList.add('g-thing');
           node.classList.toggle('g-leads', object.link !== undefined);
           if (!isControl) node.dataset['thing'] = String(n);
-          else if ((object.shape?.linked || object.shape?.control?.macro) && options.onControl)
-            node.dataset['control'] = String(n);
+          else if (options.onControl) node.dataset['control'] = String(n);
           else node.classList.add('g-control');
           return node;
         };

@@ -56,7 +56,10 @@ export function looseFormulas(rail: RailState): readonly LooseFormula[] {
     text,
   }));
   const typeOf = contentTypesOf(pkg);
+  const summaries = standing(rail, 'summary');
+  const again = new Set(summaries.map(({ origin }) => (origin.kind === 'file' ? origin.cache : null)));
   for (const part of pkg.names()) {
+    if (again.has(part)) continue;
     const type = typeOf(part);
     if (type === TABLE_TYPE) {
       for (const { text } of formulaElements(tableText(rail, part), TABLE_FORMULAS))
@@ -76,7 +79,7 @@ export function looseFormulas(rail: RailState): readonly LooseFormula[] {
       held.push({ where: 'chart', text: `${on}!${areaRef(cells)}`, follows: true });
     }
   }
-  for (const { list } of standing(rail, 'summary')) {
+  for (const { list } of summaries) {
     if (list.table === null)
       held.push({ where: 'pivot', text: `${writtenName(targetOf(rail, list.sheet).name)}!${list.ref}`, follows: true });
   }

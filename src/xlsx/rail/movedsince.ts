@@ -85,12 +85,13 @@ function changedWhere(rail: RailState, { part, area }: LedEntry, own: ReadonlySe
   return found;
 }
 
+/** What follows cells, and stands on none of them. */
+const FOLLOWERS = ['name', 'drawn', 'thing', 'sparklines', 'sift', 'summary'] as const;
+
 /** What followed the cells, and would go on reading where they were. */
 function followerChanged(rail: RailState, own: ReadonlySet<number>): string | null {
   const isOwn = (entry: RailEntry): boolean => own.has(changeOf(entry));
-  const one = inOrder(rail, 'name', 'drawn', 'thing', 'sparklines', 'sift', 'summary').find(
-    top => !isOwn(top) && [...layersAt(rail, top)].some(isOwn),
-  );
+  const one = inOrder(rail, ...FOLLOWERS).find(top => !isOwn(top) && [...layersAt(rail, top)].some(isOwn));
   switch (one?.kind) {
     case undefined:
       return null;
@@ -176,9 +177,11 @@ function movedOn(
     });
   // A rule, a link or a note would come back to where cells were, or go on with them.
   const beside = [...rail.ask.rulesBack(rail, entry => own.has(changeOf(entry))), ...change.flatMap(besideCells)];
-  const links = inOrder(rail, 'link');
+  // What stands on a sheet that goes with the change goes too.
+  const added = new Set(change.flatMap(entry => (entry.kind === 'sheet-add' ? entry.part : [])));
+  const followers = inOrder(rail, 'link', ...FOLLOWERS).filter(({ part }) => part === null || !added.has(part));
   for (const moved of since) {
-    if (readOn(moved) || links.some(link => liesUnder(link, moved))) return said(moved);
+    if (readOn(moved) || followers.some(one => liesUnder(one, moved))) return said(moved);
     const part = partOfSheet(rail, sourceOf(moved));
     const from = leftBy(moved);
     if (from === null || part === null) continue;

@@ -1,6 +1,6 @@
 /**
- * Lists that a file can make long. A call takes some ten thousand arguments and no more: `push(...items)` and
- * `Math.max(...numbers)` are for lists that are short whatever the file holds.
+ * Lists, most of them such as a file can make long. A call takes some ten thousand arguments and no more: `push(...items)`
+ * and `Math.max(...numbers)` are for lists that are short whatever the file holds.
  */
 
 export function addAll<T>(list: T[], more: Iterable<T>): void {
@@ -23,3 +23,9 @@ export function reachOf(numbers: Iterable<number>): readonly [lowest: number, hi
   }
   return [low, high];
 }
+
+/** Makes one of each, to be taken apart by name: there are as many as before. */
+export const eachOf = <const Items extends readonly unknown[], Made>(
+  items: Items,
+  make: (item: Items[number]) => Made,
+) => items.map(make) as { readonly [Place in keyof Items]: Made };

@@ -140,13 +140,13 @@ export function ridsIn(text: string, start = 0, end = text.length): ReadonlySet<
   return named;
 }
 
-type ThingSays = { readonly words: string | null; readonly fill: string | null };
+type ThingSays = { readonly words: string | null; readonly fill: string | null; readonly rid: string | null };
 
 /** What a thing says of itself: its words, a line for each paragraph, and its own colour, null for the theme's. */
-export function readThing(text: string, { start, end }: Thing): ThingSays {
+export function readThing(text: string, { start, end, rid }: Thing): ThingSays {
   const body = region(text, 'txBody', start, end);
   const words = body && items(text, 'p', body.start, body.end).map(paragraph => wordsIn(text, paragraph));
-  return { words: words === null ? null : words.join('\n'), fill: fillIn(text, start, end) };
+  return { words: words === null ? null : words.join('\n'), fill: fillIn(text, start, end), rid };
 }
 
 const wordsIn = (text: string, { start, end }: Region): string =>

@@ -10,6 +10,7 @@ import type { ThingNow } from '../../../xlsx/rail/features/things.ts';
 import { calledThing } from '../../../xlsx/rail/thingchecks.ts';
 import type { LineChange } from '../../../xlsx/rail/types/entries.ts';
 import { rowPx } from '../../../xlsx/read/geometry.ts';
+import { eachOf } from '../../../xlsx/read/lists.ts';
 import { lineStarts, withRowHeights } from '../../../xlsx/read/starts.ts';
 import type { CellPlace } from '../../../xlsx/read/types.ts';
 import { titleWords } from '../../../xlsx/things/charttitle.ts';
@@ -203,12 +204,7 @@ const thingPlace = (session: SessionState, key: SheetKey, id: number, { x, y, w,
     if (!isPlace) return NO_PLACE;
     const lines = linesNow(session, key);
     if (!lines) return { why: 'Where it would go could not be worked out, so it is not moved.' };
-    const [left, top, cx, cy] = [x, y, w, h].map(points => Math.round(points * EMU_PER_PT)) as [
-      number,
-      number,
-      number,
-      number,
-    ];
+    const [left, top, cx, cy] = eachOf([x, y, w, h], points => Math.round(points * EMU_PER_PT));
     const from = markerAt(left, top, lines.edges);
     const keepsSize = thing.editAs === 'oneCell' || thing.editAs === 'absolute';
     const anchor = keepsSize ? lines.sized(from, { cx, cy }) : { from, to: markerAt(left + cx, top + cy, lines.edges) };

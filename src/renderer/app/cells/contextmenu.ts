@@ -9,8 +9,9 @@ import { chosenBox, inWindow } from '../cellarea.ts';
 import { cellsChosen, change, changeable } from '../command.ts';
 import { $, button, el, icon } from '../elements.ts';
 import { note, noteDeleted } from '../note.ts';
+import { closedBeside, emptyMenu } from '../overmenus.ts';
 import { closeMenu } from '../ribbon/menus.ts';
-import { focusGrid, gridOf } from '../sheetgrid.ts';
+import { gridOf } from '../sheetgrid.ts';
 import { closeTabMenu } from '../sheets/tabmenu.ts';
 import { showNext } from '../sheets/tabs.ts';
 import { MAX_COL, MAX_ROW, state } from '../state.ts';
@@ -24,10 +25,7 @@ import { headingOver, openSiftAtCell } from './sifts.ts';
 const EDGE = 8;
 
 function closeContextMenu(): void {
-  const menu = $('lines-menu');
-  if (menu.contains(document.activeElement)) focusGrid();
-  menu.hidden = true;
-  menu.replaceChildren();
+  emptyMenu('lines-menu');
   state.contextMenu = null;
 }
 
@@ -267,16 +265,7 @@ export const contextMenuFeature: Feature = {
   },
   grid: { onContext: openContextMenu, onKey: keyRequested },
   follows: { bookLeft: closeContextMenu, sheetLeft: closeContextMenu, menusClose: closeContextMenu },
-  keys: {
-    contextMenu: event => {
-      if (event.key !== 'Escape' || state.contextMenu === null) return;
-      closeContextMenu();
-      focusGrid();
-    },
-  },
-  pressed: target => {
-    if (state.contextMenu !== null && !target.closest('#lines-menu')) closeContextMenu();
-  },
+  ...closedBeside('contextMenu', 'lines-menu', closeContextMenu),
   starts: () => {
     const menu = $('lines-menu');
     arrowKeys(menu);

@@ -16,6 +16,7 @@ import { $, button, el, icon, isShown } from '../elements.ts';
 import { tell } from '../followers.ts';
 import { choiceBox, fillChoices, textBox } from '../inputs.ts';
 import { note, refuse } from '../note.ts';
+import { closedBeside, emptyMenu } from '../overmenus.ts';
 import { focusGrid, gridNow } from '../sheetgrid.ts';
 import { state } from '../state.ts';
 import type { ActionData, Feature } from '../types.ts';
@@ -99,11 +100,8 @@ export async function openSiftAtCell(): Promise<boolean> {
 // ---- The menu ---------------------------------------------------------------------------------------------------------------------
 
 function closeSiftMenu(): void {
-  const menu = $('sift-menu');
-  if (menu.contains(document.activeElement)) focusGrid();
+  emptyMenu('sift-menu');
   state.siftMenu = null;
-  menu.hidden = true;
-  menu.replaceChildren();
 }
 
 type Value = { readonly words: string; readonly at: number | 'every' | 'blank' };
@@ -373,16 +371,7 @@ export const siftsFeature: Feature = {
     sheetShown: refreshSifts,
     changed: drawnBetween(refreshSifts),
   },
-  keys: {
-    siftMenu: event => {
-      if (event.key !== 'Escape' || !isShown('sift-menu')) return;
-      closeSiftMenu();
-      focusGrid();
-    },
-  },
-  pressed: target => {
-    if (isShown('sift-menu') && !target.closest('#sift-menu, .cv-sift-arrow')) closeSiftMenu();
-  },
+  ...closedBeside('siftMenu', 'sift-menu', closeSiftMenu, '#sift-menu, .cv-sift-arrow'),
   moved: () => {
     if (isShown('sift-menu')) closeSiftMenu();
     if (state.sifts.length > 0) requestAnimationFrame(placeSiftArrows);

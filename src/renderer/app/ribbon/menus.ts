@@ -11,8 +11,9 @@ import { $, button, el } from '../elements.ts';
 import { readyForCommand } from '../followers.ts';
 import { cellsBox, cellsBoxNow, choiceBox, numberBox, textBox } from '../inputs.ts';
 import { leftUndone, refuse } from '../note.ts';
+import { emptyMenu } from '../overmenus.ts';
 import { remembered } from '../remembered.ts';
-import { focusGrid, gridOf } from '../sheetgrid.ts';
+import { gridOf } from '../sheetgrid.ts';
 import { showSheet } from '../sheets/sheets.ts';
 import { state } from '../state.ts';
 import type { Feature } from '../types.ts';
@@ -280,11 +281,7 @@ function sheetLeft(): void {
 }
 
 export function closeMenu(): void {
-  const menu = $('fmt-menu');
-  // A box that closes under the keyboard hands it to the cells.
-  if (menu.contains(document.activeElement)) focusGrid();
-  menu.hidden = true;
-  menu.replaceChildren();
+  emptyMenu('fmt-menu');
   for (const opener of document.querySelectorAll('[aria-controls="fmt-menu"]')) opener.ariaExpanded = 'false';
   state.menu = null;
   state.menuSheet = null;

@@ -6,6 +6,7 @@ import { qor } from '../bridge.ts';
 import { applied, changeable } from '../command.ts';
 import { shownNow } from '../current.ts';
 import { $, button, el, icon } from '../elements.ts';
+import { closedBeside } from '../overmenus.ts';
 import { palette } from '../ribbon/colours.ts';
 import { closeMenu } from '../ribbon/menus.ts';
 import { focusGrid } from '../sheetgrid.ts';
@@ -123,15 +124,6 @@ export const tabMenuFeature: Feature = {
     'tab-paint-pick': paintTab,
   },
   follows: { bookLeft: closeTabMenu, sheetLeft: closeTabMenu, menusClose: closeTabMenu },
-  keys: {
-    tabMenu: event => {
-      if (event.key !== 'Escape' || state.tabMenu === null) return;
-      closeTabMenu();
-      focusGrid();
-    },
-  },
-  pressed: target => {
-    if (state.tabMenu !== null && !target.closest('#tab-menu')) closeTabMenu();
-  },
+  ...closedBeside('tabMenu', 'tab-menu', closeTabMenu),
   starts: () => arrowKeys($('tab-menu')),
 };

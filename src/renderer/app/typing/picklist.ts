@@ -10,6 +10,7 @@ import { applied, changeable } from '../command.ts';
 import { shownNow } from '../current.ts';
 import { $, button, icon, isShown } from '../elements.ts';
 import { note } from '../note.ts';
+import { closedBeside } from '../overmenus.ts';
 import { closeMenu } from '../ribbon/menus.ts';
 import { focusGrid, gridOf } from '../sheetgrid.ts';
 import { state } from '../state.ts';
@@ -126,16 +127,7 @@ async function pickItem(n: number): Promise<void> {
 export const pickFeature: Feature = {
   actions: { 'pick-open': openPickMenu, 'pick-item': ({ item }) => pickItem(Number(item)) },
   follows: { bookLeft: hidePickArrow, sheetLeft: hidePickArrow, menusClose: closePickMenu, laidOut: placePickArrow },
-  keys: {
-    pickMenu: event => {
-      if (event.key !== 'Escape' || !isShown('pick-menu')) return;
-      closePickMenu();
-      focusGrid();
-    },
-  },
-  pressed: target => {
-    if (isShown('pick-menu') && !target.closest('#pick-menu, #pick-arrow')) closePickMenu();
-  },
+  ...closedBeside('pickMenu', 'pick-menu', closePickMenu, '#pick-menu, #pick-arrow'),
   moved: () => {
     if (isShown('pick-menu')) closePickMenu();
     // The grid hears of a scroll after the page, and draws in the same frame.

@@ -1,7 +1,7 @@
 /** Tools that write a schedule at the chosen cell: its figures first, to be changed later, then what follows from them. */
 
 import { areaText } from '../../../../xlsx/read/areas.ts';
-import { highest } from '../../../../xlsx/read/lists.ts';
+import { eachOf, highest } from '../../../../xlsx/read/lists.ts';
 import { cellRef } from '../../../../xlsx/read/view.ts';
 import { railOf, refused } from '../../steps.ts';
 import type { Refusal } from '../../types.ts';
@@ -60,11 +60,7 @@ const endsEarly = (test: string, left: string, still: string): string =>
 const isYears = (figure: number): boolean => Number.isInteger(figure) && figure >= 1 && figure <= 50;
 
 export const depreciation: Tool = job => {
-  const [cost, life, rate] = (['cost', 'life', 'rate'] as const).map(name => figureIn(job, name)) as [
-    number,
-    number,
-    number,
-  ];
+  const [cost, life, rate] = eachOf(['cost', 'life', 'rate'], name => figureIn(job, name));
   const left = textIn(job, 'left') === '' ? 0 : figureIn(job, 'left');
   const reducing = textIn(job, 'method') === 'reducing';
   if (!(cost > 0)) return refused('Cost: what the asset cost, more than nothing.');
@@ -73,12 +69,7 @@ export const depreciation: Tool = job => {
   if (reducing && !(rate > 0 && rate < 100)) return refused('A rate a year more than 0% and less than 100%.');
 
   const { top, left: col } = job.area;
-  const [COST, LIFE, LEFT, RATE] = [0, 1, 2, 3].map(down => fixed(top + down, col + 1)) as [
-    string,
-    string,
-    string,
-    string,
-  ];
+  const [COST, LIFE, LEFT, RATE] = eachOf([0, 1, 2, 3], down => fixed(top + down, col + 1));
   const given: Rows = [
     ['Cost', money(written(cost))],
     ['Life, years', written(life)],
@@ -88,7 +79,7 @@ export const depreciation: Tool = job => {
   const from = top + given.length + 2;
   const years = Array.from({ length: life }, (_, at) => {
     const row = from + at;
-    const [year, start, lost] = [0, 1, 2].map(across => cellRef(row, col + across)) as [string, string, string];
+    const [year, start, lost] = eachOf([0, 1, 2], across => cellRef(row, col + across));
     const usual = reducing ? `MIN(ROUND(${start}*${RATE},2),${start}-${LEFT})` : `ROUND((${COST}-${LEFT})/${LIFE},2)`;
     return [
       String(at + 1),
@@ -107,25 +98,16 @@ export const depreciation: Tool = job => {
 };
 
 export const loan: Tool = job => {
-  const [borrowed, rate, years] = (['borrowed', 'rate', 'years'] as const).map(name => figureIn(job, name)) as [
-    number,
-    number,
-    number,
-  ];
+  const [borrowed, rate, years] = eachOf(['borrowed', 'rate', 'years'], name => figureIn(job, name));
   if (!(borrowed > 0)) return refused('Borrowed: more than nothing.');
   if (!(rate >= 0 && rate < 100)) return refused('A yearly rate from 0% up to less than 100%.');
   if (!isYears(years)) return refused('Years: whole years, from 1 to 50.');
 
   const { top, left: col } = job.area;
-  const [P, R, N, M] = [0, 1, 2, 3].map(down => fixed(top + down, col + 1)) as [string, string, string, string];
+  const [P, R, N, M] = eachOf([0, 1, 2, 3], down => fixed(top + down, col + 1));
   const months = Array.from({ length: years * 12 }, (_, at) => {
     const row = top + 6 + at;
-    const [month, owed, interest, paid] = [0, 1, 2, 3].map(across => cellRef(row, col + across)) as [
-      string,
-      string,
-      string,
-      string,
-    ];
+    const [month, owed, interest, paid] = eachOf([0, 1, 2, 3], across => cellRef(row, col + across));
     return [
       String(at + 1),
       money(at === 0 ? `=${P}` : `=${cellRef(row - 1, col + 4)}`),
@@ -153,29 +135,15 @@ export const loan: Tool = job => {
 const FACTORS = ['0', '0.5', '1', '1.5', '2'];
 
 export const breakeven: Tool = job => {
-  const [costs, price, each] = (['fixed', 'price', 'each'] as const).map(name => figureIn(job, name)) as [
-    number,
-    number,
-    number,
-  ];
+  const [costs, price, each] = eachOf(['fixed', 'price', 'each'], name => figureIn(job, name));
   if (!(costs >= 0)) return refused('Fixed costs: nothing or more.');
   if (!(price > 0)) return refused('Price each: more than nothing.');
   if (!(each >= 0)) return refused('Cost each: nothing or more.');
 
   const { top, left: col } = job.area;
-  const [FC, PR, CO, MG, UN] = [0, 1, 2, 3, 4].map(down => fixed(top + down, col + 1)) as [
-    string,
-    string,
-    string,
-    string,
-    string,
-  ];
+  const [FC, PR, CO, MG, UN] = eachOf([0, 1, 2, 3, 4], down => fixed(top + down, col + 1));
   const around = FACTORS.map((factor, at) => {
-    const [units, sales, spent] = [0, 1, 2].map(across => cellRef(top + 8 + at, col + across)) as [
-      string,
-      string,
-      string,
-    ];
+    const [units, sales, spent] = eachOf([0, 1, 2], across => cellRef(top + 8 + at, col + across));
     return [
       `=IF(ISNUMBER(${UN}),ROUND(${UN}*${factor},0),"")`,
       money(`=IF(${units}="","",${units}*${PR})`),
