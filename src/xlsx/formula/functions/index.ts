@@ -40,27 +40,31 @@ export function allOf<T>(families: readonly Readonly<Record<string, T>>[]): Read
   return all;
 }
 
+/** A family of functions that take one value for each argument, but for those that say otherwise. */
+const ofValues = (family: FunctionFamily): FunctionFamily =>
+  Object.fromEntries(Object.entries(family).map(([name, definition]) => [name, { one: 'all', ...definition }]));
+
 const FAMILIES: readonly FunctionFamily[] = [
   sums(),
-  rounding(),
+  ofValues(rounding()),
   math(),
-  powers(),
+  ofValues(powers()),
   stats(),
   ranks(),
   counting(),
   logic(),
-  text(),
+  ofValues(text()),
   info(),
   lookup(),
   references(),
-  date(),
+  ofValues(date()),
   workdays(),
-  finance(),
+  ofValues(finance()),
   arrays(),
   lambda(),
   shaping(),
   textparts(),
-  numbase(),
+  ofValues(numbase()),
 ];
 
 /** The functions of a family that go by two names, under the other one. */
