@@ -40,31 +40,31 @@ export function allOf<T>(families: readonly Readonly<Record<string, T>>[]): Read
   return all;
 }
 
-/** A family of functions that take one value for each argument, but for those that say otherwise. */
-const ofValues = (family: FunctionFamily): FunctionFamily =>
-  Object.fromEntries(Object.entries(family).map(([name, definition]) => [name, { one: 'all', ...definition }]));
+/** A family with what holds of all its functions but for those that say otherwise. */
+const alike = (facts: FunctionFacts, family: FunctionFamily): FunctionFamily =>
+  Object.fromEntries(Object.entries(family).map(([name, definition]) => [name, { ...facts, ...definition }]));
 
 const FAMILIES: readonly FunctionFamily[] = [
   sums(),
-  ofValues(rounding()),
+  alike({ one: 'all' }, rounding()),
   math(),
-  ofValues(powers()),
+  alike({ one: 'all' }, powers()),
   stats(),
   ranks(),
   counting(),
   logic(),
-  ofValues(text()),
+  alike({ one: 'all' }, text()),
   info(),
   lookup(),
   references(),
-  ofValues(date()),
+  alike({ one: 'all' }, date()),
   workdays(),
-  ofValues(finance()),
-  arrays(),
+  alike({ one: 'all' }, finance()),
+  alike({ array: 'list' }, arrays()),
   lambda(),
-  shaping(),
+  alike({ array: 'list' }, shaping()),
   textparts(),
-  ofValues(numbase()),
+  alike({ one: 'all' }, numbase()),
 ];
 
 /** The functions of a family that go by two names, under the other one. */
