@@ -9,6 +9,8 @@ import type { FormatAttribute, StyleNeed } from '../types/entries.ts';
 import type { RailState } from '../types/state.ts';
 import type { Side } from './borderlines.ts';
 
+export { keyOfNeed } from '../../write/styles.ts';
+
 /** The look of a format attribute's entry is a need; every other attribute has one of these. */
 type Shown = string | number | boolean | null;
 
@@ -190,29 +192,6 @@ export function settled(rail: RailState, need: StyleNeed): { readonly need: Styl
 function isLinkStyle(rail: RailState, { xfId, fontId }: CellFormat): boolean {
   const style = hyperlinkStyle(rail.reader.styles);
   return style !== null && xfId === style.xfId && fontId === style.fontId;
-}
-
-/** Two needs with one key set the same. */
-export function keyOfNeed(need: StyleNeed): string {
-  const sorted = (change: object | null | undefined): unknown =>
-    Object.entries(change ?? {})
-      .filter(([, value]) => value !== undefined)
-      .sort(([a], [b]) => (a < b ? -1 : 1));
-  const { base, numFmtId, quotePrefix, font, fill, align, border, applyBorder, cellStyle, tick, locked, hidden } = need;
-  return JSON.stringify([
-    base,
-    numFmtId ?? null,
-    quotePrefix ?? null,
-    sorted(font),
-    fill ?? null,
-    sorted(align),
-    sorted(border),
-    applyBorder ?? false,
-    cellStyle ?? null,
-    tick ?? null,
-    locked ?? null,
-    hidden ?? null,
-  ]);
 }
 
 // ---- Lines ---------------------------------------------------------------------------------------------------------------
