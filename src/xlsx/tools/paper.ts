@@ -200,25 +200,10 @@ export function readPaper(text: string, end?: number): SheetPaper {
   }
   const tagOf = (local: string) => readTag(elements.get(local) ?? '', 0);
   const [margins, options] = [tagOf('pageMargins'), tagOf('printOptions')];
-  const margin = (key: keyof Margins): number => numberIn(margins?.attrs.get(key)) ?? DEFAULT_MARGINS[key];
-  const on = (key: string): boolean => flagAttr(options, key);
   return {
-    margins: {
-      left: margin('left'),
-      right: margin('right'),
-      top: margin('top'),
-      bottom: margin('bottom'),
-      header: margin('header'),
-      footer: margin('footer'),
-    },
+    margins: eachOf(MARGIN_KEYS, key => numberIn(margins?.attrs.get(key)) ?? DEFAULT_MARGINS[key]),
     hasMargins: margins !== null,
-    options: {
-      horizontalCentered: on('horizontalCentered'),
-      verticalCentered: on('verticalCentered'),
-      headings: on('headings'),
-      gridLines: on('gridLines'),
-      gridLinesSet: on('gridLinesSet'),
-    },
+    options: eachOf([...OPTION_KEYS, 'gridLinesSet'], key => flagAttr(options, key)),
     setup: tagOf('pageSetup')?.attrs ?? null,
     fitToPage: flagAttr(findTag(text, 'pageSetUpPr', 0, table?.start), 'fitToPage'),
     headerFooter: headersIn(elements.get('headerFooter') ?? ''),
@@ -226,6 +211,10 @@ export function readPaper(text: string, end?: number): SheetPaper {
     elements,
   };
 }
+
+/** A record of what is read for each of some names. */
+const eachOf = <Name extends string, Value>(names: readonly Name[], read: (name: Name) => Value) =>
+  Object.fromEntries(names.map(name => [name, read(name)])) as { readonly [name in Name]: Value };
 
 function pastCells(text: string, name: string, from: number): number {
   const close = text.indexOf(`</${name}`, from);
@@ -244,12 +233,7 @@ function headersIn(element: string): HeaderFooter {
     differentFirst: flagAttr(tag, 'differentFirst'),
     scaleWithDoc: !tag?.attrs.has('scaleWithDoc') || flagAttr(tag, 'scaleWithDoc'),
     alignWithMargins: !tag?.attrs.has('alignWithMargins') || flagAttr(tag, 'alignWithMargins'),
-    oddHeader: said('oddHeader'),
-    oddFooter: said('oddFooter'),
-    evenHeader: said('evenHeader'),
-    evenFooter: said('evenFooter'),
-    firstHeader: said('firstHeader'),
-    firstFooter: said('firstFooter'),
+    ...eachOf(HF_TEXTS, said),
   };
 }
 
