@@ -6,6 +6,7 @@
  * A page that does not name its paper means Letter, whatever the computer's printer uses. So a sheet that had no page is
  * given one that names the printer's.
  */
+import { byName } from '../read/lists.ts';
 import { decodeWords } from '../read/spelling.ts';
 import { findTag, flagAttr, isTrue, numberIn, readTag, withLineFeeds } from '../read/tags.ts';
 import { fullFigures } from '../read/view.ts';
@@ -201,9 +202,9 @@ export function readPaper(text: string, end?: number): SheetPaper {
   const tagOf = (local: string) => readTag(elements.get(local) ?? '', 0);
   const [margins, options] = [tagOf('pageMargins'), tagOf('printOptions')];
   return {
-    margins: eachOf(MARGIN_KEYS, key => numberIn(margins?.attrs.get(key)) ?? DEFAULT_MARGINS[key]),
+    margins: byName(MARGIN_KEYS, key => numberIn(margins?.attrs.get(key)) ?? DEFAULT_MARGINS[key]),
     hasMargins: margins !== null,
-    options: eachOf([...OPTION_KEYS, 'gridLinesSet'], key => flagAttr(options, key)),
+    options: byName([...OPTION_KEYS, 'gridLinesSet'], key => flagAttr(options, key)),
     setup: tagOf('pageSetup')?.attrs ?? null,
     fitToPage: flagAttr(findTag(text, 'pageSetUpPr', 0, table?.start), 'fitToPage'),
     headerFooter: headersIn(elements.get('headerFooter') ?? ''),
@@ -211,10 +212,6 @@ export function readPaper(text: string, end?: number): SheetPaper {
     elements,
   };
 }
-
-/** A record of what is read for each of some names. */
-const eachOf = <Name extends string, Value>(names: readonly Name[], read: (name: Name) => Value) =>
-  Object.fromEntries(names.map(name => [name, read(name)])) as { readonly [name in Name]: Value };
 
 function pastCells(text: string, name: string, from: number): number {
   const close = text.indexOf(`</${name}`, from);
@@ -233,7 +230,7 @@ function headersIn(element: string): HeaderFooter {
     differentFirst: flagAttr(tag, 'differentFirst'),
     scaleWithDoc: !tag?.attrs.has('scaleWithDoc') || flagAttr(tag, 'scaleWithDoc'),
     alignWithMargins: !tag?.attrs.has('alignWithMargins') || flagAttr(tag, 'alignWithMargins'),
-    ...eachOf(HF_TEXTS, said),
+    ...byName(HF_TEXTS, said),
   };
 }
 
