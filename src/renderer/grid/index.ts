@@ -22,7 +22,7 @@ import { makeOverCells } from './overcells.ts';
 import { makeParting } from './parting.ts';
 import { makePrintedPage } from './printedpage.ts';
 import { blockRef, makeSelection, rangeRef } from './selection.ts';
-import { newState } from './state.ts';
+import { GridState } from './state.ts';
 import { makeText } from './text.ts';
 import { makeTextBoxes } from './textboxes.ts';
 import { makeThings, sameThings } from './things.ts';
@@ -45,7 +45,7 @@ import type {
 import { makeWarnings } from './warnings.ts';
 
 export function create(host: HTMLElement, options: GridOptions = {}): Grid {
-  const state = newState();
+  const state = new GridState();
   const elements = makeElements(host);
   const screen = makeScreen(elements, options.still);
   const geometry = makeGeometry(state, screen);
