@@ -65,14 +65,12 @@ async function open(): Promise<void> {
   if (view) details.open({ book: view.book, view }, view.why);
 }
 
-async function apply(): Promise<void> {
-  const form = details.form();
-  if (form === null) return;
+const apply = details.whileOpen(async form => {
   const changes = boxes.flatMap(([key, { value }, was]) => (value === was ? [] : [[key, value] as const]));
   const asked = (): ReturnType<typeof qor.setDetails> => qor.setDetails(form.book, Object.fromEntries(changes));
   if (changes.length > 0 && !(await details.change(asked, 'Those details could not be set.'))) return;
   details.close();
-}
+});
 
 export const detailsFeature: Feature = {
   windows: [details],

@@ -69,9 +69,7 @@ function fullAddress(typed: string): string {
   return /^[^\s@:/]+@[^\s@:/]+\.[^\s@:/]+$/.test(typed) ? `mailto:${typed}` : typed;
 }
 
-async function keep(): Promise<void> {
-  const form = linker.form();
-  if (form === null) return;
+const keep = linker.whileOpen(async form => {
   const value = (part: 'address' | 'place' | 'words' | 'tip'): string => $<HTMLInputElement>(`linker-${part}`).value;
   const wanted = {
     address: fullAddress(value('address').trim()),
@@ -81,14 +79,11 @@ async function keep(): Promise<void> {
   };
   const { book, sheet } = form.chosen;
   if (await linker.change(() => qor.link(book, sheet, form.ref, wanted))) linker.close();
-}
+});
 
-async function remove(): Promise<void> {
-  const form = linker.form();
-  if (form === null) return;
-  const { book, sheet } = form.chosen;
-  if (await linker.change(() => qor.unlink(book, sheet, form.chosen.block.ref))) linker.close();
-}
+const remove = linker.whileOpen(async ({ chosen: { book, sheet, block } }) => {
+  if (await linker.change(() => qor.unlink(book, sheet, block.ref))) linker.close();
+});
 
 export const linkFeature: Feature = {
   windows: [linker],

@@ -134,9 +134,7 @@ const openLocker = (which: Which) => async (): Promise<void> => {
   locker.open({ chosen: found.chosen, which, unlocking: on, password, allow, select });
 };
 
-async function keepLock(): Promise<void> {
-  const form = locker.form();
-  if (form === null) return;
+const keepLock = locker.whileOpen(async form => {
   const [password, again] = boxes().map(box => box.value) as [string, string];
   if (!form.unlocking && password !== again)
     return locker.refuse('The two passwords are not the same.', 'locker-again');
@@ -156,7 +154,7 @@ async function keepLock(): Promise<void> {
   });
   if (made) locker.close();
   else if (locker.form() === form && !$('locker-password').hidden) $('locker-password').focus();
-}
+});
 
 // ---- The buttons, and what a lock says besides ------------------------------------------------------------------------------------
 

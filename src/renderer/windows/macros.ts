@@ -173,15 +173,14 @@ function drawRun(form: Form): void {
   run.disabled = form.runs;
 }
 
-function pick(which: Pick): void {
-  const form = macros.form();
-  if (form === null || form.runs) return;
+const pick = macros.whileOpen((form, which: Pick) => {
+  if (form.runs) return;
   form.pick = which;
   form.stopped = null;
   macros.say(null);
   macros.redraw();
   drawCode(form);
-}
+});
 
 // ---- Opening ------------------------------------------------------------------------------------------------------------
 

@@ -93,12 +93,9 @@ async function leave(): Promise<void> {
   else leftOver = (await keep()) ? '' : written();
 }
 
-async function remove(): Promise<void> {
-  const form = noter.form();
-  if (form === null) return;
-  const { book, sheet } = form.chosen;
-  if (await noter.change(() => qor.unnote(book, sheet, form.cell))) noter.close();
-}
+const remove = noter.whileOpen(async ({ chosen: { book, sheet }, cell }) => {
+  if (await noter.change(() => qor.unnote(book, sheet, cell))) noter.close();
+});
 
 export const notesFeature: Feature = {
   windows: [noter],

@@ -74,16 +74,14 @@ function show({ active }: Chosen, steps: readonly FormulaStep[], why: string | n
   revealPiece();
 }
 
-function go(to: (at: number) => number): void {
-  const form = stepper.form();
-  if (form === null) return;
+const go = stepper.whileOpen((form, to: (at: number) => number) => {
   form.at = Math.min(form.steps.length - 1, to(form.at));
   stepper.redraw();
   revealPiece();
   // The last step leaves nothing to work out.
   const next = $<HTMLButtonElement>('stepper-next');
   (next.disabled ? $('stepper-again') : next).focus();
-}
+});
 
 export const stepperFeature: Feature = {
   windows: [stepper],

@@ -85,9 +85,7 @@ function chooseCell(ref: string): void {
   else grid.select(row, col);
 }
 
-async function make(): Promise<void> {
-  const form = summarer.form();
-  if (form === null) return;
+const make = summarer.whileOpen(async form => {
   const placeIn = (id: 'down' | 'inner' | 'across' | 'value'): readonly number[] => {
     const { value } = $<HTMLSelectElement>(`summarer-${id}`);
     return value === '' ? [] : [Number(value)];
@@ -99,7 +97,7 @@ async function make(): Promise<void> {
   };
   const { book, sheet } = form.chosen;
   if (await summarer.change(() => qor.makeSummary(book, sheet, form.ref, layout))) summarer.close();
-}
+});
 
 const renew = () =>
   changeCells(

@@ -193,9 +193,7 @@ async function previewAgain(): Promise<void> {
 /** What the person said as the window opened is not asked again. */
 const aloneIf = ({ alone }: RowsInfo): Alone => (alone ? { alone } : {});
 
-async function apply(extra: boolean): Promise<void> {
-  const form = tidy.form();
-  if (form === null) return;
+const apply = tidy.whileOpen(async (form, extra: boolean) => {
   const { chosen, block } = form;
   const { book, sheet } = chosen;
   if (form.kind === 'repeats' && form.columns.size === 0) {
@@ -237,7 +235,7 @@ async function apply(extra: boolean): Promise<void> {
   }
   const said = 'said' in made && typeof made.said === 'string' ? made.said : null;
   if (said) note(said);
-}
+});
 
 /** Changes what the window shows, while it is open on one kind of form. */
 const set =

@@ -73,6 +73,10 @@ type PageWindow<Form> = {
   readonly build: () => void;
   /** What it was opened with; null while it is closed. */
   readonly form: () => Form | null;
+  /** What a person does in it, given what it was opened with: nothing happens once it is closed. */
+  readonly whileOpen: <Given extends readonly unknown[], Done>(
+    does: (form: Form, ...given: Given) => Done,
+  ) => (...given: Given) => Done | undefined;
   /** `cannot` says why nothing may be changed here: it is shown, and the boxes and the buttons that change are off. */
   readonly open: (form: Form, cannot?: string | null) => void;
   /** Draws it again from its record; the keyboard stays where it is. */
@@ -134,6 +138,12 @@ export function pageWindow<Form>(made: WindowMade<Form>): PageWindow<Form> {
   let opening: Opening<Form> | null = null;
   /** What had the keyboard before. */
   let before: Element | null = null;
+
+  const formNow = (): Form | null => opening?.form ?? null;
+  const whileOpen: PageWindow<Form>['whileOpen'] =
+    does =>
+    (...given) =>
+      opening === null ? undefined : does(opening.form, ...given);
 
   const root = (): HTMLElement => $(id);
   const part = (cls: string): HTMLElement => root().querySelector<HTMLElement>(`.${cls}`)!;
@@ -383,7 +393,7 @@ export function pageWindow<Form>(made: WindowMade<Form>): PageWindow<Form> {
   }
 
   const self: Shown = { about, press, close, root };
-  return { build, form: () => opening?.form ?? null, open, redraw, close, say, refuse, writeOn, once, change };
+  return { build, form: formNow, whileOpen, open, redraw, close, say, refuse, writeOn, once, change };
 }
 
 const closeAbout =
