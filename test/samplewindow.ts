@@ -73,7 +73,7 @@ const sample = pageWindow<Form>({
         field('Why', linesBox(id('note'), 2)),
       ],
       aside: [press('Another', action('next'))],
-      close: press('Close', action('close')),
+      close: press('Close', 'window-close', id('close')),
       main: press('Put it in', action('keep')),
     };
   },
@@ -144,7 +144,6 @@ export const features: readonly Feature[] = [
     actions: {
       'sample-open': open,
       'sample-keep': keep,
-      'sample-close': sample.close,
       'sample-pick': set((form, { at }) => {
         form.picked = Number(at);
       }),

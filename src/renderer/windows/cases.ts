@@ -69,7 +69,7 @@ const cases = pageWindow<Form>({
         field('Note', linesBox('cases-note', 2)),
       ],
       aside: [press('Take it away', 'cases-remove'), press('New case', 'cases-new'), press('Show it', 'cases-show')],
-      close: press('Close', 'cases-close'),
+      close: press('Close', 'window-close', 'cases-close'),
       main: press('Save the case', 'cases-keep'),
     };
   },
@@ -166,6 +166,5 @@ export const casesFeature: Feature = {
     'cases-keep': keep,
     'cases-remove': remove,
     'cases-show': show,
-    'cases-close': cases.close,
   },
 };

@@ -47,7 +47,7 @@ const checks = pageWindow<Form>({
           'Not checked here: formulas reading empty cells (Excel has that off too), tables’ lists and column formulas, misleading formats, and money typed as words.',
         ),
       ],
-      close: press('Close', 'checks-close'),
+      close: press('Close', 'window-close', 'checks-close'),
     };
   },
   first: () => $('checks-list').querySelector('button'),
@@ -80,6 +80,5 @@ export const checksFeature: Feature = {
       checks.close();
       return goTo(sheet, Number(row), Number(col));
     }),
-    'checks-close': checks.close,
   },
 };

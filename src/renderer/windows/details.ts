@@ -35,7 +35,7 @@ const details = pageWindow<Form>({
     stamps.id = 'details-stamps';
     return {
       body: [room('details-body'), stamps],
-      close: press('Cancel', 'details-cancel'),
+      close: press('Cancel', 'window-close', 'details-cancel'),
       main: press('Apply', 'details-apply'),
     };
   },
@@ -74,5 +74,5 @@ const apply = details.whileOpen(async form => {
 
 export const detailsFeature: Feature = {
   windows: [details],
-  actions: { 'details-open': open, 'details-apply': apply, 'details-cancel': details.close },
+  actions: { 'details-open': open, 'details-apply': apply },
 };

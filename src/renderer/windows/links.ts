@@ -35,7 +35,7 @@ const linker = pageWindow<Form>({
       words(HELP, 'linker-help'),
     ],
     aside: [press('Take the link away', 'link-remove', 'linker-remove')],
-    close: press('Close', 'link-close', 'linker-close'),
+    close: press('Close', 'window-close', 'linker-close'),
     main: press('Put the link on', 'link-keep', 'linker-keep'),
   }),
   draw: ({ chosen, view, ref }) => {
@@ -87,5 +87,5 @@ const remove = linker.whileOpen(async ({ chosen: { book, sheet, block } }) => {
 
 export const linkFeature: Feature = {
   windows: [linker],
-  actions: { 'link-open': open, 'link-keep': keep, 'link-remove': remove, 'link-close': linker.close },
+  actions: { 'link-open': open, 'link-keep': keep, 'link-remove': remove },
 };

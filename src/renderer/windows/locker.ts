@@ -83,7 +83,7 @@ const locker = pageWindow<Form>({
         field('The password again', passwordBox('locker-again'), 'locker-again-label'),
         ofSheet,
       ],
-      close: press('Close', 'locker-close'),
+      close: press('Close', 'window-close', 'locker-close'),
       main: press('Lock it', 'locker-keep'),
     };
   },
@@ -205,7 +205,6 @@ export const lockerFeature: Feature = {
     'lock-sheet-open': openLocker('sheet'),
     'lock-book-open': openLocker('book'),
     'locker-keep': keepLock,
-    'locker-close': locker.close,
   },
   follows: { sheetShown: refreshLocks, changed: drawnBetween(refreshLocks) },
 };

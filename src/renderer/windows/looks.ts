@@ -303,7 +303,7 @@ const looks = pageWindow<Form>({
     body.append(...parts());
     return {
       body: [tabs, body],
-      close: press('Cancel', 'looks-cancel'),
+      close: press('Cancel', 'window-close', 'looks-cancel'),
       main: press('Apply', 'looks-apply'),
     };
   },
@@ -377,6 +377,5 @@ export const looksFeature: Feature = {
       lines.push(which === 'none' ? 'none::' : `${which}:${lineStyle}:${lineColour}`);
     }),
     'looks-apply': apply,
-    'looks-cancel': looks.close,
   },
 };

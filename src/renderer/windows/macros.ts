@@ -60,7 +60,7 @@ const macros = pageWindow<Form>({
     code.role = 'region';
     code.ariaLabel = 'The code, read only';
     both.append(list, code);
-    return { body: [both], close: press('Close', 'macros-close'), main: press('Run', 'macros-run') };
+    return { body: [both], close: press('Close', 'window-close', 'macros-close'), main: press('Run', 'macros-run') };
   },
   draw: form => {
     drawRun(form);
@@ -275,6 +275,5 @@ export const macrosFeature: Feature = {
     'macros-pick': ({ macro, module }) =>
       pick(macro === undefined ? { module: String(module) } : { macro: String(macro) }),
     'macros-run': run,
-    'macros-close': macros.close,
   },
 };

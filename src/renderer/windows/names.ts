@@ -50,7 +50,7 @@ const names = pageWindow<Form>({
         field('Note', textBox('names-note')),
       ],
       aside: [press('Take it away', 'names-remove'), press('New name', 'names-new')],
-      close: press('Close', 'names-close'),
+      close: press('Close', 'window-close', 'names-close'),
       main: press('Make the name', 'names-keep'),
     };
   },
@@ -115,6 +115,5 @@ export const namesFeature: Feature = {
     },
     'names-keep': keep,
     'names-remove': remove,
-    'names-close': names.close,
   },
 };

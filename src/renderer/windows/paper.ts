@@ -25,7 +25,7 @@ const paper = pageWindow<Form>({
   said: 'paper-why',
   make: () => ({
     body: [tabStrip('paper-tabs', 'What to change'), room('paper-body')],
-    close: press('Cancel', 'paper-cancel'),
+    close: press('Cancel', 'window-close', 'paper-cancel'),
     main: press('Apply', 'paper-apply'),
   }),
   first: () => $('paper-tabs').querySelector('[aria-selected="true"]'),
@@ -106,7 +106,6 @@ export const paperFeature: Feature = {
     }),
     'paper-code': ({ code }) => putCode(String(code)),
     'paper-apply': apply,
-    'paper-cancel': paper.close,
     'print-area-set': () =>
       changeCells(
         ({ block, ...on }) => printOnly(on, block.whole === null ? block.ref : block.name),

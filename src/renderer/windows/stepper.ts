@@ -34,7 +34,7 @@ const stepper = pageWindow<Form>({
     return {
       body: [words('', 'stepper-where'), formula, words('', 'stepper-said')],
       aside: [press('Start again', 'stepper-again')],
-      close: press('Close', 'stepper-close'),
+      close: press('Close', 'window-close', 'stepper-close'),
       main: press('Work it out', 'stepper-next'),
     };
   },
@@ -89,6 +89,5 @@ export const stepperFeature: Feature = {
     'stepper-open': open,
     'stepper-next': () => go(at => at + 1),
     'stepper-again': () => go(() => 0),
-    'stepper-close': stepper.close,
   },
 };

@@ -186,7 +186,7 @@ const worder = pageWindow<Form>({
     });
     return {
       body: [words('', 'worder-what'), field('Words', box)],
-      close: press('Close', 'worder-close'),
+      close: press('Close', 'window-close', 'worder-close'),
       main: press('', 'worder-keep'),
     };
   },
@@ -320,7 +320,6 @@ export const thingsFeature: Feature = {
     ...fills,
     'wordbox-open': openBox,
     'worder-keep': keep,
-    'worder-close': worder.close,
   },
   follows: {
     beforeLeaving: async () => !isWritten() || (await keep()),

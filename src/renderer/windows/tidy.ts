@@ -50,7 +50,7 @@ const tidy = pageWindow<Form>({
   make: () => ({
     body: [words('', 'tidy-about'), tabStrip('tidy-tabs', 'What to set'), room('tidy-body')],
     aside: [press('Take the rules away', 'tidy-extra')],
-    close: press('Cancel', 'tidy-cancel'),
+    close: press('Cancel', 'window-close', 'tidy-cancel'),
     main: press('Apply', 'tidy-apply'),
   }),
   draw: form => {
@@ -261,7 +261,6 @@ export const tidyFeature: Feature = {
     'rules-open': openRules,
     'tidy-apply': () => apply(false),
     'tidy-extra': () => apply(true),
-    'tidy-cancel': tidy.close,
     'tidy-tab': set('rules', (form, { tab }) => {
       form.tab = String(tab);
     }),

@@ -44,6 +44,7 @@ type WindowMade<Form> = {
     readonly body: readonly Node[];
     /** Beside the way out: what the window does besides, on the left. */
     readonly aside?: readonly HTMLButtonElement[];
+    /** The way out, whose action is `window-close`. */
     readonly close: HTMLButtonElement;
     /** What the window is for. */
     readonly main?: HTMLButtonElement;
@@ -167,6 +168,7 @@ export function pageWindow<Form>(made: WindowMade<Form>): PageWindow<Form> {
     const onward = main ? [close, main] : [close];
     for (const press of [...aside, ...onward]) press.className = 'btn';
     close.classList.add('cv-window-close');
+    close.dataset['window'] = id;
     main?.classList.add('btn-main');
     ends.append(besides, ...onward);
     const card = el('div', 'modal-card');
@@ -403,6 +405,7 @@ const closeAbout =
   };
 
 export const windowsFeature: Feature = {
+  actions: { 'window-close': ({ window }) => shown.find(({ root }) => root().id === window)?.close() },
   follows: {
     bookLeft: () => {
       closeAbout('workbook', 'sheet')();

@@ -4,7 +4,6 @@ import { figureTyped, readTwoWays } from '../../../bridge/figures.ts';
 import type { ElementId } from '../../../bridge/names.ts';
 import type { ToolFigures, WhatIfInputs } from '../../../bridge/types.ts';
 import { focusOn } from '../../windows/keyboard.ts';
-import { noter } from '../../windows/notes.ts';
 import { workOutAnswers } from '../answering.ts';
 import { qor } from '../bridge.ts';
 import { drawFurther, showState, toggleChanges } from '../changes.ts';
@@ -187,11 +186,6 @@ export const toolsFeature: Feature = {
       if (made.said) note(made.said);
     },
     'note-close': ({ which }) => {
-      // The Note window's Close carries the same name.
-      if (which === 'window') {
-        noter.close();
-        return;
-      }
       if (which === 'line') note(null, { grave: true });
       else noteAbove(null);
       if (state.book !== null) focusGrid();
