@@ -7,9 +7,10 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { DesktopWindow } from '../../desktop/types.ts';
 import { SmokeRun } from '../../hearthkit/smoke.ts';
+import type { SmokeContext } from './context.ts';
 import { APPLICATION, corpusPath, openAndDraw } from './corpus.ts';
 import { resize } from './hands.ts';
-import type { FamilyKit, SmokeContext, Walk } from './types.ts';
+import type { FamilyKit, Walk } from './types.ts';
 import { WALKS } from './walks/index.ts';
 
 const ONLY = '--only=';

@@ -55,10 +55,12 @@ export function filesOn(kit: FamilyKit): FileHands {
   const reads = hands.seen<FileReading>(READ_FILE);
   const [asked, picks]: [SavePicker[], string[]] = [[], []];
   const place = (name: string): string => join(folder, name);
-  kit.ctx.setConfirm(async () => 'discard');
-  kit.ctx.setSavePicker(async picker => {
-    asked.push(picker);
-    return picks.shift() ?? null;
+  kit.ctx.program.answer({ confirmUnsaved: async () => 'discard' });
+  kit.ctx.program.answer({
+    choosePlace: async picker => {
+      asked.push(picker);
+      return picks.shift() ?? null;
+    },
   });
   return {
     ...hands,

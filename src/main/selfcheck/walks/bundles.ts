@@ -18,7 +18,7 @@ export async function bundlesLive(kit: FamilyKit): Promise<void> {
   const rowButton = (at: number): string => `.g-out-btn[data-axis="row"][data-at="${at}"]`;
   const rowLevel = (level: number): string => `.g-out-level[data-axis="row"][data-level="${level}"]`;
 
-  ctx.setConfirm(async () => 'discard');
+  ctx.program.answer({ confirmUnsaved: async () => 'discard' });
 
   // ---- Rows ---------------------------------------------------------------------------------------------------------------
   await openCorpus(kit, 'groups', 'groups-before.xlsx', 'rows-one');

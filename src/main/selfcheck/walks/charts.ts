@@ -44,7 +44,7 @@ export async function chartsLive(kit: FamilyKit): Promise<void> {
   const shot = (name: string): Promise<void> => smoke.shot(name, shoot(win));
   const kept = (): Promise<string> =>
     js(`(() => { const line = document.getElementById('sheet-kept'); return line.hidden ? '' : line.textContent; })()`);
-  ctx.setConfirm(async () => 'discard');
+  ctx.program.answer({ confirmUnsaved: async () => 'discard' });
 
   /** A picture of one chart alone, brought wholly on screen, to be laid beside Excel's. */
   async function cropped(chart: string, name: string): Promise<void> {

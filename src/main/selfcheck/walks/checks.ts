@@ -37,7 +37,7 @@ export async function checksLive(kit: FamilyKit): Promise<void> {
   };
 
   const path = await openCopy(kit, corpusPath('base.xlsx'), 'Checks test.xlsx');
-  const session = ctx.books.get(await js<number>('__calvora.book.bookId'));
+  const session = ctx.program.shell.books.get(await js<number>('__calvora.book.bookId'));
   const pasted = session?.paste(0, oneCell(1, 1), {
     how: 'all',
     text: FIGURES.map(row => row.join('\t')).join('\r\n'),

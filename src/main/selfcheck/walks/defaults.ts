@@ -42,28 +42,28 @@ export async function defaultsLive({ ctx, win, js, say, smoke, shoot, step }: Fa
   const ask = () => js<{ readonly ask: boolean; readonly why: string }>('__calvora.askDefault()');
   const answered = (how: string) =>
     until(
-      async () => ctx.defaultAnswer()?.how,
+      async () => ctx.program.defaults.answered()?.how,
       kept => kept === how,
     );
   const pages: string[] = [];
 
   await step(1, async () => {
-    ctx.setConfirm(async () => 'discard');
+    ctx.program.answer({ confirmUnsaved: async () => 'discard' });
     await menu('go-home');
     await until(
       () => js<boolean>(`!document.getElementById('start').hidden`),
       shown => shown,
     );
-    ctx.setDefaultPageOpener(page => pages.push(page));
+    ctx.program.defaults.instead.open = page => pages.push(page);
   });
   await step(2, async () => {
-    ctx.setDefaultAsk(null);
+    ctx.program.defaults.instead.ask = null;
     const { ask: asks, why } = await ask();
     const { shown } = await js<AskReading>(READ_ASK);
     say(!asks && why.includes('not installed') && !shown, 'a copy that runs from its sources is not asked about', why);
   });
   await step(3, async () => {
-    ctx.setDefaultAsk(() => ({ ask: true, why: 'the live run says so' }));
+    ctx.program.defaults.instead.ask = () => ({ ask: true, why: 'the live run says so' });
     await ask();
     const box = await reads(({ shown }) => shown);
     say(
@@ -110,6 +110,6 @@ export async function defaultsLive({ ctx, win, js, say, smoke, shoot, step }: Fa
       );
     }
   });
-  ctx.setDefaultAsk(null);
-  ctx.setDefaultPageOpener(null);
+  ctx.program.defaults.instead.ask = null;
+  ctx.program.defaults.instead.open = null;
 }

@@ -43,9 +43,11 @@ export async function looksLive(kit: FamilyKit): Promise<void> {
   const list = (entries: readonly string[]): string => entries.join(' | ');
 
   let asked = 0;
-  ctx.setConfirmJoin(async () => {
-    asked += 1;
-    return false;
+  ctx.program.answer({
+    confirmJoin: async () => {
+      asked += 1;
+      return false;
+    },
   });
   await openCopy(kit, corpusPath('looks.xlsx', 'looks'), 'Looks test.xlsx');
   let now = await js<LooksReading>(READ_LOOKS);

@@ -107,9 +107,11 @@ export async function macrosLive(kit: FamilyKit): Promise<void> {
 
   const asked: (readonly [book: string, macro: string])[] = [];
   let agrees = false;
-  ctx.setConfirmMacros(async ({ label }, macro) => {
-    asked.push([label, macro]);
-    return agrees;
+  ctx.program.answer({
+    confirmMacros: async ({ label }, macro) => {
+      asked.push([label, macro]);
+      return agrees;
+    },
   });
 
   await step(1, async () => {
@@ -233,9 +235,9 @@ export async function macrosLive(kit: FamilyKit): Promise<void> {
     );
     say(same(made, ['Ran the macro TypedIn']), 'as one change', made.join());
     say(
-      ctx.trustedMacros().some(({ path }) => path.endsWith('Run test.xlsm')),
+      ctx.program.trustedMacros().some(({ path }) => path.endsWith('Run test.xlsm')),
       'the workbook is kept as one whose macros may run',
-      JSON.stringify(ctx.trustedMacros()),
+      JSON.stringify(ctx.program.trustedMacros()),
     );
     await shot('macros-ran');
 

@@ -36,7 +36,7 @@ export async function openingLive(kit: FamilyKit): Promise<void> {
   const labels = (rows: readonly Recent[]): readonly string[] => rows.map(({ label }) => label);
   const buttonOf = (action: string, { handle }: Recent): string =>
     `#recent [data-action="${action}"][data-handle="${handle}"]`;
-  ctx.setConfirm(async () => 'discard');
+  ctx.program.answer({ confirmUnsaved: async () => 'discard' });
 
   /** What is wrong with how a file opened; null when it is drawn, asked about, or refused with a reason. */
   async function faultOf(name: string): Promise<string | null> {

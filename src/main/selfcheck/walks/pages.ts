@@ -144,7 +144,7 @@ export async function pagesLive(kit: FamilyKit): Promise<void> {
   await step(8, async () => {
     await toSheet('manual');
     const target = smoke.placeFor('manual.pdf') ?? join(scratch, 'manual.pdf');
-    ctx.setPdfTarget(() => target);
+    ctx.program.shell.outlets.pdfTarget = () => target;
     await menu('save-pdf');
     now = await reads(({ note }) => note.includes('pages are in manual.pdf'), PRINTING);
     say(now.note.includes('The 24 pages are in manual.pdf'), '⭐ a PDF copy says how many pages it has', now.note);
@@ -157,18 +157,18 @@ export async function pagesLive(kit: FamilyKit): Promise<void> {
   });
   await step(9, async () => {
     let handed = 0;
-    ctx.setPrintStop(pages => {
+    ctx.program.shell.outlets.printStop = pages => {
       handed = pages;
       return { ok: true, pages };
-    });
+    };
     await menu('print');
     now = await reads(({ note }) => note.includes('went to the printer'), PRINTING);
     say(handed === 24 && now.note.includes('24 pages went to the printer'), '⭐ the printer is handed every page', {
       handed,
       note: now.note,
     });
-    ctx.setPrintStop(null);
-    ctx.setPdfTarget(null);
+    ctx.program.shell.outlets.printStop = null;
+    ctx.program.shell.outlets.pdfTarget = null;
   });
   await step(10, async () => {
     const elsewhere = 'Excel may end these pages elsewhere.';

@@ -254,7 +254,7 @@ export async function ribbonLive(kit: FamilyKit): Promise<void> {
 
   await step(26, async () => {
     await click('#tab-sheet');
-    ctx.setConfirm(async () => 'discard');
+    ctx.program.answer({ confirmUnsaved: async () => 'discard' });
     await openAndDraw(kit, corpusPath('template.xltx'));
     now = await reads(reading => onTab(reading) === 'screen');
     const usable = now.tabs.filter(({ hidden }) => !hidden).map(({ key }) => key);

@@ -37,7 +37,7 @@ export async function rulesLive(kit: FamilyKit): Promise<void> {
         texts => (texts[ref] ?? '') === want,
       )
     )[ref] ?? '';
-  ctx.setConfirm(async () => 'discard');
+  ctx.program.answer({ confirmUnsaved: async () => 'discard' });
 
   // ---- A formula in words ----
 

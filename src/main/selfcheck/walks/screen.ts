@@ -59,7 +59,7 @@ export async function screen(kit: FamilyKit): Promise<void> {
 
   await step(1, async () => {
     // A walk before this one leaves its workbook open, and many on the list.
-    ctx.setConfirm(async () => 'discard');
+    ctx.program.answer({ confirmUnsaved: async () => 'discard' });
     if (await js('__calvora.book !== null')) await menu('close-workbook');
     const start = await until(
       async () => {

@@ -40,7 +40,7 @@ export async function tabsLive(kit: FamilyKit): Promise<void> {
 
   // ---- 33 sheets ----
 
-  ctx.setConfirm(async () => 'discard');
+  ctx.program.answer({ confirmUnsaved: async () => 'discard' });
   await openCorpus(kit, 'tabs', 'many.xlsx', 'sum');
   let now = await reads(({ count, steps }) => count === 33 && steps !== null);
   await step(1, async () => {

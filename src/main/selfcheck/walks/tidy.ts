@@ -27,7 +27,7 @@ export async function tidyLive(kit: FamilyKit): Promise<void> {
   const done = (word: string): Promise<TidyReading> =>
     reads(({ window, changes }) => window === null && changes.some(change => change.includes(word)));
 
-  ctx.setConfirm(async () => 'discard');
+  ctx.program.answer({ confirmUnsaved: async () => 'discard' });
 
   // ---- Sift ---------------------------------------------------------------------------------------------------------------
   await open('sift', 'value-one');

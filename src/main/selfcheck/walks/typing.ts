@@ -261,9 +261,11 @@ export async function typing(kit: FamilyKit): Promise<void> {
     await key('Enter');
     await reads(({ dirty, editing }) => dirty === true && !editing);
     let asked = 0;
-    ctx.setConfirm(async () => {
-      asked++;
-      return 'cancel';
+    ctx.program.answer({
+      confirmUnsaved: async () => {
+        asked++;
+        return 'cancel';
+      },
     });
     const answer = await ctx.openPath(corpusPath('plain.xlsx'));
     const label = await js<string>('__calvora.book.label');
@@ -274,7 +276,7 @@ export async function typing(kit: FamilyKit): Promise<void> {
     );
   });
   await step(23, async () => {
-    ctx.setConfirm(async () => 'discard');
+    ctx.program.answer({ confirmUnsaved: async () => 'discard' });
     await openAndDraw(kit, corpusPath('template.xltx'));
     await choose('B2');
     await key('5');

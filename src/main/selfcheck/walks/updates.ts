@@ -46,7 +46,7 @@ const BEHIND = 'Updates are not installed while a check runs behind the screen.'
 export async function updatesLive({ ctx, win, js, say, smoke, shoot, step }: FamilyKit): Promise<void> {
   const { seen, press } = handsOn({ win, js });
   const reads = seen<UpdateReading>(READ_UPDATE);
-  const updater = ctx.updater();
+  const updater = ctx.program.updater;
   const fetchesNothing = (): boolean => updater.ready === null && updater.fetching === null;
   const kept = (): Promise<boolean> => js('qor.about().then(({ updates }) => updates.onClose)');
   const open = async (): Promise<UpdateReading> => {

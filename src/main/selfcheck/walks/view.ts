@@ -38,7 +38,7 @@ export async function viewLive(kit: FamilyKit): Promise<void> {
   const pinned = ({ parts }: ViewReading): string => `${parts.pinned.rows} rows, ${parts.pinned.cols} columns`;
   const list = ({ changes }: ViewReading): string => changes.join(' | ');
 
-  ctx.setConfirm(async () => 'discard');
+  ctx.program.answer({ confirmUnsaved: async () => 'discard' });
   const dpr = await js<number>('devicePixelRatio');
   await openCorpus(kit, 'view', 'view-before.xlsx', SHEET);
   let now = await reads(({ parts }) => parts.zoom === 100);
