@@ -84,7 +84,7 @@ export function filesOn(kit: FamilyKit): FileHands {
       await hands.menu('save');
       return reads(({ dirty, note }) => !dirty && note.startsWith('Saved'));
     },
-    shot: name => kit.smoke.shot(name, kit.shoot(kit.win)),
+    shot: kit.shot,
   };
 }
 

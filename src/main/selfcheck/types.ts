@@ -1,6 +1,6 @@
 /** What a run of the program checking itself is handed, and what each of its walks is. */
 import type { OpenAnswer } from '../../bridge/types.ts';
-import type { DesktopWindow } from '../../desktop/types.ts';
+import type { DesktopWindow, Rectangle } from '../../desktop/types.ts';
 import type { SmokeRun } from '../../hearthkit/smoke.ts';
 import type { SmokeContext } from './context.ts';
 
@@ -14,7 +14,8 @@ export type FamilyKit = {
   readonly js: <Value = unknown>(script: string) => Promise<Value>;
   readonly say: Say;
   readonly smoke: SmokeRun;
-  readonly shoot: (window: DesktopWindow) => () => Promise<Uint8Array>;
+  /** Keeps a picture of the window, or of a part of it. */
+  readonly shot: (name: string, part?: Rectangle) => Promise<void>;
   /** The run's own folder: a workbook that a walk changes is copied here first. */
   readonly scratch: string;
   readonly openAndDraw: (name: string) => Promise<OpenAnswer>;

@@ -20,10 +20,9 @@ const BUTTONS = [
 ].join(' | ');
 
 export async function checksLive(kit: FamilyKit): Promise<void> {
-  const { ctx, win, js, say, smoke, shoot, step } = kit;
+  const { ctx, js, say, shot, step } = kit;
   const { seen, menu, key, press, choose, write } = handsOn(kit);
   const reads = seen<ChecksReading>(READ_CHECKS);
-  const shot = (name: string): Promise<void> => smoke.shot(name, shoot(win));
   const set = (id: string, value: string): Promise<void> =>
     js(`void (document.getElementById('${id}').value = ${JSON.stringify(value)})`);
   const shows = ({ drawn }: ChecksReading, ...texts: readonly string[]): boolean =>

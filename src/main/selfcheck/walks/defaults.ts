@@ -36,7 +36,7 @@ const READ_ASK = probe(`
 
 const PAGE = 'ms-settings:defaultapps?registeredAppMachine=Quorvel%20Calvora';
 
-export async function defaultsLive({ ctx, win, js, say, smoke, shoot, step }: FamilyKit): Promise<void> {
+export async function defaultsLive({ ctx, win, js, say, shot, step }: FamilyKit): Promise<void> {
   const { seen, menu, press } = handsOn({ win, js });
   const reads = seen<AskReading>(READ_ASK);
   const ask = () => js<{ readonly ask: boolean; readonly why: string }>('__calvora.askDefault()');
@@ -85,7 +85,7 @@ export async function defaultsLive({ ctx, win, js, say, smoke, shoot, step }: Fa
       'it says whose choice it is, in a small box of its own',
       `${box.words} ${box.height}; ${box.ground}; ${box.border}`,
     );
-    await smoke.shot('defaults-ask', shoot(win));
+    await shot('defaults-ask');
   });
   await step(4, async () => {
     await press('[data-action="default-choose"]');

@@ -15,10 +15,9 @@ const SCREEN = { dpr: 1.5 } as const;
 const COLUMN = 96;
 
 export async function looksLive(kit: FamilyKit): Promise<void> {
-  const { ctx, win, js, say, smoke, shoot, step } = kit;
+  const { ctx, win, js, say, shot, step } = kit;
   const { seen, menu, press, choose, key } = handsOn(kit);
   const reads = seen<LooksReading>(READ_LOOKS);
-  const shot = (name: string): Promise<void> => smoke.shot(name, shoot(win));
   const showSheet = (name: string): Promise<void> =>
     js(
       `document.querySelector('#sheet-tabs [data-index="' + __calvora.sheets.findIndex(({ name }) => name === ${JSON.stringify(name)}) + '"]').click()`,

@@ -17,10 +17,9 @@ const LETTER = 0.773;
 const PRINTING = 60_000;
 
 export async function pagesLive(kit: FamilyKit): Promise<void> {
-  const { ctx, js, say, scratch, smoke, shoot, win, step } = kit;
+  const { ctx, js, say, scratch, smoke, shot, step } = kit;
   const { seen, menu, key, press } = handsOn(kit);
   const reads = seen<PagesReading>(READ_PAGES);
-  const shot = (name: string): Promise<void> => smoke.shot(name, shoot(win));
 
   async function toSheet(name: string): Promise<void> {
     await js(`[...document.querySelectorAll('#sheet-tabs button[data-index]')]

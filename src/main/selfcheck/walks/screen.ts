@@ -31,9 +31,8 @@ const itemsOf = (menu: Menu): string[] =>
   });
 
 export async function screen(kit: FamilyKit): Promise<void> {
-  const { ctx, win, js, say, smoke, shoot, step } = kit;
+  const { ctx, win, js, say, shot, step } = kit;
   const { press, choose, menu } = handsOn(kit);
-  const shot = (name: string): Promise<void> => smoke.shot(name, shoot(win));
   const open = (name: string): Promise<OpenAnswer> => openAndDraw(kit, corpusPath(name));
   const grid = (): Promise<GridReading> => js(READ_GRID);
   const barAt = (ref: string): Promise<CellBarReading> =>

@@ -12,10 +12,9 @@ import type { FamilyKit } from '../types.ts';
 const HASHES = /^#+$/;
 
 export async function typing(kit: FamilyKit): Promise<void> {
-  const { ctx, win, js, say, smoke, shoot, step } = kit;
+  const { ctx, js, say, shot, step } = kit;
   const { seen, key, insert, menu, press, choose } = handsOn(kit);
   const reads = seen<TypingReading>(READ_TYPING);
-  const shot = (name: string): Promise<void> => smoke.shot(name, shoot(win));
   const drawnAs = (passes: (texts: DrawnTexts) => boolean): Promise<DrawnTexts> =>
     until(() => js<DrawnTexts>(READ_DRAWN), passes);
   const listed = ({ changes }: TypingReading): string => changes.join(' | ');

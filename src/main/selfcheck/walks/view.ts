@@ -12,10 +12,9 @@ const SHEET = 'gridlines-off';
 const COLUMN = 96;
 
 export async function viewLive(kit: FamilyKit): Promise<void> {
-  const { ctx, win, js, say, smoke, shoot, scratch, step } = kit;
+  const { ctx, js, say, shot, scratch, step } = kit;
   const { seen, menu, mouse, press, pressAt, choose, drag, boxOf } = handsOn(kit);
   const reads = seen<ViewReading>(READ_VIEW);
-  const shot = (name: string): Promise<void> => smoke.shot(name, shoot(win));
   const head = ({ colHeads }: ViewReading, text: string) => colHeads.find(one => one.text === text);
   const middleOf = (selector: string): Promise<Spot> =>
     js(`(() => {
