@@ -5,28 +5,17 @@ import type { SavePicker } from '../../desktop/types.ts';
 import { OpcPackage } from '../../hearthkit/package.ts';
 import { openAndDraw, savedPart } from './corpus.ts';
 import { type Hands, handsOn, until } from './hands.ts';
-import { type BookReading, type DrawnTexts, probe, READ_BOOK } from './probes/index.ts';
+import { type BookReading, type PageReading, probe, READ_BOOK } from './probes/index.ts';
 import type { FamilyKit } from './types.ts';
 
-type FileReading = {
-  readonly drawn: DrawnTexts;
-  readonly changes: readonly string[];
-  readonly dirty: boolean;
-  readonly editing: boolean;
-  readonly note: string;
-  readonly state: string;
+type FileReading = PageReading & {
   readonly refusal: string;
   readonly startShown: boolean;
 };
 
 const READ_FILE = probe(`
   return {
-    drawn: drawn(),
-    changes: formatLines(),
-    dirty: hook?.dirty === true,
-    editing: Boolean(hook?.editing),
-    note: note(),
-    state: text('book-state'),
+    ...common(),
     refusal: shown('refusal') ? text('refusal-text') : '',
     startShown: shown('start'),
   };
