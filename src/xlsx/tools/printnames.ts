@@ -2,7 +2,7 @@
  * What a sheet prints, and what repeats on every page: two of the workbook's own names, local to the sheet. Blocks are
  * turned into their texts and back, also those that a person types.
  */
-import { areaAt } from '../formula/references.ts';
+import { areaOf } from '../formula/references.ts';
 import { colName, MAX_COL, MAX_ROW } from '../read/view.ts';
 import { namesIn, withNames } from './names.ts';
 import type { PrintArea, PrintTitles } from './types.ts';
@@ -63,8 +63,8 @@ export function refsIn(text: string): readonly (readonly [sheet: string, ref: st
 
 /** A block from its reference, its corners in order; null for anything that is no block of a sheet. */
 export function areaOfRef(ref: string): PrintArea | null {
-  const area = areaAt(ref);
-  if (area === null || area.len !== ref.length || area.spill) return null;
+  const area = areaOf(ref);
+  if (area === null) return null;
   const { kind, top, left, bottom, right } = area;
   return { top, left, bottom, right, ...((kind === 'cols' || kind === 'rows') && { kind }) };
 }

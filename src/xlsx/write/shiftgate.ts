@@ -31,6 +31,7 @@ import {
   type OnSheet,
   overlaps,
   shiftFormula,
+  wholeOf,
 } from './refshift.ts';
 import { DRAWING_TYPES, shapeLinks } from './shapelinks.ts';
 import { decodeFormula, mentions, sameName } from './sheetnames.ts';
@@ -225,11 +226,7 @@ type Step = (subject: Subject) => string | null;
  */
 export function shiftProblem(context: ShiftContext, asked: LineChange | readonly LineChange[]): string | null {
   const places = [asked].flat();
-  const whole = {
-    ...places[0]!,
-    at: Math.min(...places.map(place => place.at)),
-    count: places.reduce((sum, place) => sum + place.count, 0),
-  };
+  const whole = wholeOf(places);
   const lines = whole.axis === 'row' ? 'rows' : 'columns';
   const S = `"${context.sheet.shown}"`;
   const early =

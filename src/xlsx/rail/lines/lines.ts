@@ -6,7 +6,7 @@
 
 import type { SheetSpan } from '../../formula/types.ts';
 import type { Area, CellPlace } from '../../read/types.ts';
-import { areaOfLines, lastLine, linesOf, moveArea } from '../../write/refshift.ts';
+import { areaOfLines, lastLine, linesOf, moveArea, wholeOf } from '../../write/refshift.ts';
 import { shiftProblem, shiftWorkbook } from '../../write/shiftbook.ts';
 import type { BookFormula, ShiftContext } from '../../write/shiftgate.ts';
 import { changeWords, thingInWay } from '../../write/shiftwords.ts';
@@ -284,13 +284,6 @@ function writtenProblem(rail: RailState, key: SheetKey, places: readonly LineCha
 }
 
 // ---- Making it ------------------------------------------------------------------------------------------------------------------
-
-/** A change at several places in few words: from the first line that it reaches, and how many lines there are in all. */
-const wholeOf = (places: readonly LineChange[]): LineChange => ({
-  ...places[0]!,
-  at: Math.min(...places.map(place => place.at)),
-  count: places.reduce((sum, place) => sum + place.count, 0),
-});
 
 /**
  * Makes the entry, one for however many places, and moves what stands with its cells. Nothing is worked out yet: a batch
