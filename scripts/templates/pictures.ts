@@ -52,7 +52,7 @@ try {
     );
     await settle(700);
     const picture = await win.driver.capture(box ?? undefined);
-    win.send('qor:menu-action', { action: 'preview-close' });
+    await js(`document.getElementById('preview-close').click()`);
     return picture;
   };
   for (const [id, look = 'harbour'] of names) {
@@ -67,7 +67,7 @@ try {
       () => js<number>('Object.keys(__calvora.grid.drawnText()).length'),
       texts => texts > 0,
     );
-    writeFileSync(join(SHOTS, `${name}.png`), pages ? await firstPage() : await shoot(win)());
+    writeFileSync(join(SHOTS, `${name}.png`), pages ? await firstPage() : await shoot(win));
   }
 } finally {
   await ctx.end();

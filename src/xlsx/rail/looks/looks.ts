@@ -9,8 +9,6 @@ import type { FormatAttribute, StyleNeed } from '../types/entries.ts';
 import type { RailState } from '../types/state.ts';
 import type { Side } from './borderlines.ts';
 
-export { keyOfNeed } from '../../write/styles.ts';
-
 /** The look of a format attribute's entry is a need; every other attribute has one of these. */
 type Shown = string | number | boolean | null;
 
