@@ -40,13 +40,6 @@ export const axisEnd = (change: Pick<LineChange, 'axis'>): number => (change.axi
 /** The last line a change inserts or deletes. */
 export const lastLine = (change: LineChange): number => change.at + change.count - 1;
 
-/** A change at several places in few words: from the first line that it reaches, and how many lines there are in all. */
-export const wholeOf = (places: readonly LineChange[]): LineChange => ({
-  ...places[0]!,
-  at: Math.min(...places.map(place => place.at)),
-  count: places.reduce((sum, place) => sum + place.count, 0),
-});
-
 // ---- Lines and areas ----
 
 /** A line's number after the change; null for one that is deleted or pushed off the sheet. */

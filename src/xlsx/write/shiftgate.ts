@@ -31,7 +31,6 @@ import {
   type OnSheet,
   overlaps,
   shiftFormula,
-  wholeOf,
 } from './refshift.ts';
 import { DRAWING_TYPES, shapeLinks } from './shapelinks.ts';
 import { decodeFormula, mentions, sameName } from './sheetnames.ts';

@@ -6,7 +6,7 @@
 
 import type { SheetSpan } from '../../formula/types.ts';
 import type { Area, CellPlace } from '../../read/types.ts';
-import { areaOfLines, lastLine, linesOf, moveArea, wholeOf } from '../../write/refshift.ts';
+import { areaOfLines, lastLine, linesOf, moveArea } from '../../write/refshift.ts';
 import { shiftProblem, shiftWorkbook } from '../../write/shiftbook.ts';
 import { type BookFormula, type ShiftContext, wholeOf } from '../../write/shiftgate.ts';
 import { changeWords, thingInWay } from '../../write/shiftwords.ts';
