@@ -6,6 +6,7 @@
 import type { FindHit, Totals } from '../../bridge/types.ts';
 import { plainValue } from '../../xlsx/calc/stored.ts';
 import { areasOver } from '../../xlsx/formula/areaindex.ts';
+import { calendarDay } from '../../xlsx/numbers/drawdate.ts';
 import { formatValue } from '../../xlsx/numbers/numfmt.ts';
 import type { Today } from '../../xlsx/numbers/types.ts';
 import { categoryOf } from '../../xlsx/numbers/typing.ts';
@@ -160,16 +161,8 @@ function addRow(total: Sum, cells: SheetCells, entry: RowEntry, { left, right }:
 
 // ---- Blocks -------------------------------------------------------------------------------------------------------------
 
-const DAY = 86_400_000;
-
 /** The day of a serial as Excel counts, which has a 29 February 1900. */
-export function dateParts(serial: number, date1904: boolean): Today {
-  const day = Math.floor(serial);
-  if (!date1904 && day === 60) return { y: 1900, m: 2, d: 29 };
-  const from = date1904 ? Date.UTC(1904, 0, 1) : Date.UTC(1899, 11, day < 60 ? 31 : 30);
-  const date = new Date(from + day * DAY);
-  return { y: date.getUTCFullYear(), m: date.getUTCMonth() + 1, d: date.getUTCDate() };
-}
+export const dateParts = (serial: number, date1904: boolean): Today => calendarDay(Math.floor(serial), date1904);
 
 /** The cells the file has in a block, by "row:col", as their own formats draw them. */
 export function blockCells(prep: PreparedView, index: number, area: Area): Map<string, BlockCell> {

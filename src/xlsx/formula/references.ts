@@ -217,6 +217,12 @@ export function areaAt(text: string, from = 0): AreaAt | null {
   return made(from, cell.end + (spill ? 1 : 0), 'cell', cell, cell, spill);
 }
 
+/** The cells, whole columns or whole rows that a text names and nothing else; null for any other text. */
+export function areaOf(text: string): AreaAt | null {
+  const area = areaAt(text);
+  return area?.len === text.length && !area.spill ? area : null;
+}
+
 // ---------------------------------------------------------------- sheet prefixes and brackets
 
 type PrefixAt = {

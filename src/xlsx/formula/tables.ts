@@ -127,17 +127,11 @@ export function tableIn(text: string): Omit<TableRecord, 'sheet' | 'part'> | nul
 /** The defined names by their name in lower case, one entry a scope in the file's order. */
 export function namesOf(book: Pick<NamedBook, 'workbookPart' | 'pkg'>): ReadonlyMap<string, readonly DefinedName[]> {
   const text = partText(book.pkg, book.workbookPart);
-  const names = new Map<string, DefinedName[]>();
-  for (const tag of findTags(text, 'definedName')) {
+  const names = findTags(text, 'definedName').flatMap((tag): DefinedName | [] => {
     const end = tag.empty ? text.length : closeOf(text, tag.name, tag.end);
-    if (end === text.length) continue;
-    const name = attr(tag, 'name') ?? '';
+    if (end === text.length) return [];
     const scope = numberIn(attr(tag, 'localSheetId')) ?? -1;
-    const defined = { name, scope, text: decodeText(text.slice(tag.end, end)) };
-    const key = name.toLowerCase();
-    const list = names.get(key);
-    if (list === undefined) names.set(key, [defined]);
-    else list.push(defined);
-  }
-  return names;
+    return { name: attr(tag, 'name') ?? '', scope, text: decodeText(text.slice(tag.end, end)) };
+  });
+  return Map.groupBy(names, ({ name }) => name.toLowerCase());
 }

@@ -8,7 +8,7 @@ import { cellRef, colNumber, MAX_COL, MAX_ROW } from '../read/view.ts';
 import type { MacroWorld } from './excel.ts';
 import { type Args, noArgs, only, outside, whole, XlObject } from './objects.ts';
 import { Font, Interior } from './paint.ts';
-import { addressOf, areaOf, box } from './references.ts';
+import { addressOf, areaNamed, box } from './references.ts';
 import type { Direction, HostFormat, HostState, MacroValue } from './types.ts';
 import { EMPTY, isNum, isObj, mismatch, NotDone, num, overflow, plain, toBool, toNum, toStr } from './values.ts';
 
@@ -238,7 +238,7 @@ export class Range extends XlObject {
     }
     const row = whole(args[0]!.value);
     const across = args[1]!.value;
-    const col = typeof across === 'string' ? (areaOf(`${across}1`)?.left ?? 0) : whole(across);
+    const col = typeof across === 'string' ? (areaNamed(`${across}1`)?.left ?? 0) : whole(across);
     if (col === 0) throw mismatch();
     return new Range(this.xl, this.sheet, box(this.area.top + row - 1, this.area.left + col - 1));
   }

@@ -13,7 +13,7 @@ import { blockOf, Range } from './cells.ts';
 import { CONSTANTS } from './constants.ts';
 import { MEMBERS_OF } from './members.ts';
 import type { Args } from './objects.ts';
-import { areaOf, box } from './references.ts';
+import { areaNamed, box } from './references.ts';
 import type {
   Direction,
   HostFormat,
@@ -159,7 +159,7 @@ export class MacroWorld {
       if (/[,!]/.test(value)) {
         throw new NotDone("a block of cells named with a comma or a sheet's name is not run by this app yet");
       }
-      const area = areaOf(value);
+      const area = areaNamed(value);
       const shown = value.length > 60 ? `${value.slice(0, 60)}…` : value;
       if (area === null)
         throw new NotDone(`"${shown}" is not a block of cells this app reads yet (a name for cells, say)`);

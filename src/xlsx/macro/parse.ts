@@ -11,14 +11,8 @@ import type { Constant, ModuleText, ModuleTree, Param, Proc, ProjectTree, Unread
 
 export function parseProject(modules: readonly ModuleText[]): ProjectTree {
   const read = modules.map(parseModule);
-  const procs = new Map<string, Proc[]>();
-  for (const proc of read.flatMap(module => module.procs)) {
-    const name = proc.name.toLowerCase();
-    const list = procs.get(name);
-    if (list === undefined) procs.set(name, [proc]);
-    else list.push(proc);
-  }
-  return { procs, modules: read };
+  const procs = read.flatMap(module => module.procs);
+  return { procs: Map.groupBy(procs, ({ name }) => name.toLowerCase()), modules: read };
 }
 
 export const parseModule = (module: ModuleText): ModuleTree => new ModuleReader(module).read();

@@ -1,7 +1,8 @@
 /** Blocks of cells as macros name them. */
+import { areaOf } from '../formula/references.ts';
 import { fixedText } from '../read/areas.ts';
 import type { Area } from '../read/types.ts';
-import { colName, colNumber, MAX_COL, MAX_ROW } from '../read/view.ts';
+import { colName, MAX_COL, MAX_ROW } from '../read/view.ts';
 
 /** The block between two corners, either way round; null when it leaves the sheet. */
 export function box(row: number, col: number, otherRow = row, otherCol = col): Area | null {
@@ -11,19 +12,9 @@ export function box(row: number, col: number, otherRow = row, otherCol = col): A
 }
 
 /** A reference in words; null for what is none. */
-export function areaOf(text: string): Area | null {
-  const ref = text.replaceAll('$', '').trim();
-  const cells = /^([a-z]{1,3})([0-9]+)(?::([a-z]{1,3})([0-9]+))?$/i.exec(ref);
-  if (cells) {
-    const [, left, top, right, bottom] = cells;
-    return box(Number(top), colNumber(left!), Number(bottom ?? top), colNumber(right ?? left!));
-  }
-  const lines = /^(?:([a-z]+):([a-z]+)|([0-9]+):([0-9]+))$/i.exec(ref);
-  if (lines === null) return null;
-  const [, left, right, top, bottom] = lines;
-  return left === undefined
-    ? box(Number(top), 1, Number(bottom), MAX_COL)
-    : box(1, colNumber(left), MAX_ROW, colNumber(right!));
+export function areaNamed(text: string): Area | null {
+  const area = areaOf(text.trim());
+  return area && { top: area.top, left: area.left, bottom: area.bottom, right: area.right };
 }
 
 /** "$B$2:$C$3"; whole rows "$2:$3", whole columns "$B:$C". */

@@ -6,36 +6,27 @@
  */
 import { ENGLISH } from './datenames.ts';
 import { emit, hashes, shown } from './drawnumber.ts';
-import type { DateNames, DateSection, ShownValue } from './types.ts';
+import type { DateNames, DateSection, ShownValue, Today } from './types.ts';
 
 const DAY_MS = 86_400_000;
 const LAST_DAY_1900 = 2_958_465;
 const LAST_DAY_1904 = 2_957_003;
 
-type DayParts = {
-  readonly y: number;
-  /** From 1. */
-  readonly m: number;
-  readonly d: number;
-  /** 0 is Sunday. */
-  readonly wd: number;
-};
-
-/**
- * The calendar day of a whole serial. The 1900 system has a day 0, "January 0", and a 29 February 1900 that never was,
- * which also puts every weekday before March 1900 one off.
- */
-function dayParts(day: number, date1904 = false): DayParts {
-  if (date1904) return { ...calendarDay(Date.UTC(1904, 0, 1), day), wd: (day + 5) % 7 };
-  const wd = (day + 6) % 7;
-  if (day === 0) return { y: 1900, m: 1, d: 0, wd };
-  if (day === 60) return { y: 1900, m: 2, d: 29, wd };
-  return { ...calendarDay(Date.UTC(1899, 11, day < 60 ? 31 : 30), day), wd };
-}
-
-function calendarDay(from: number, day: number): { y: number; m: number; d: number } {
+/** The calendar day of a whole serial. The 1900 system has a 29 February 1900 that never was. */
+export function calendarDay(day: number, date1904 = false): Today {
+  if (!date1904 && day === 60) return { y: 1900, m: 2, d: 29 };
+  const from = date1904 ? Date.UTC(1904, 0, 1) : Date.UTC(1899, 11, day < 60 ? 31 : 30);
   const date = new Date(from + day * DAY_MS);
   return { y: date.getUTCFullYear(), m: date.getUTCMonth() + 1, d: date.getUTCDate() };
+}
+
+/** `wd` is the weekday, 0 for Sunday. */
+type DayParts = Today & { readonly wd: number };
+
+/** As Excel draws a day: the 1900 system has a "January 0" too, and every weekday before March 1900 is one off there. */
+function dayParts(day: number, date1904 = false): DayParts {
+  const wd = (day + (date1904 ? 5 : 6)) % 7;
+  return day === 0 && !date1904 ? { y: 1900, m: 1, d: 0, wd } : { ...calendarDay(day, date1904), wd };
 }
 
 /** `v` is the serial's magnitude, `neg` whether it is negative with its minus drawn. */

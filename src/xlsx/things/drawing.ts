@@ -3,7 +3,7 @@
  * inside an anchor goes where the anchor goes.
  */
 
-import { plainCorner } from '../read/corners.ts';
+import { cornerIn } from '../read/corners.ts';
 import { decodeWords } from '../read/spelling.ts';
 import {
   attr,
@@ -14,7 +14,6 @@ import {
   isTrue,
   items,
   numberAttr,
-  numberIn,
   prefixedAttr,
   region,
   regionOf,
@@ -96,8 +95,8 @@ export const highestId = (text: string): number =>
 /** The corners of a thing that has two. */
 export function cornersOf(text: string, { start, end, local }: Thing): { from: Corner; to: Corner } | null {
   if (local !== 'twoCellAnchor') return null;
-  const from = cornerIn(text, start, end, 'from');
-  const to = cornerIn(text, start, end, 'to');
+  const inside = text.indexOf('>', start) + 1;
+  const [from, to] = [cornerIn(text, inside, end, 'from'), cornerIn(text, inside, end, 'to')];
   return from && to && { from, to };
 }
 
@@ -105,7 +104,7 @@ export function cornersOf(text: string, { start, end, local }: Thing): { from: C
 export function anchorIn(text: string, thing: Thing): ThingAnchor | null {
   const { start, end, local } = thing;
   if (local !== 'oneCellAnchor') return cornersOf(text, thing);
-  const from = cornerIn(text, start, end, 'from');
+  const from = cornerIn(text, text.indexOf('>', start) + 1, end, 'from');
   const size = sizeOf(text, thing);
   const [cx, cy] = ['cx', 'cy'].map(name => numberAttr(size, name));
   return from && cx != null && cy != null ? { from, size: { cx, cy } } : null;
@@ -115,18 +114,6 @@ export function anchorIn(text: string, thing: Thing): ThingAnchor | null {
 export function sizeOf(text: string, { start, end }: Pick<Thing, 'start' | 'end'>): TagRecord | null {
   const corner = region(text, 'from', start, end);
   return corner && findTag(text, 'ext', corner.end, end);
-}
-
-function cornerIn(text: string, start: number, end: number, local: string): Corner | null {
-  const plain = plainCorner(text, text.indexOf('>', start) + 1, local);
-  if (plain) return { col: plain.col, colOff: plain.colOff, row: plain.row, rowOff: plain.rowOff };
-  const corner = region(text, local, start, end);
-  if (corner === null) return null;
-  const number = (name: string): number => {
-    const held = region(text, name, corner.start, corner.end);
-    return (held && numberIn(text.slice(held.start, held.end))) ?? 0;
-  };
-  return { col: number('col'), colOff: number('colOff'), row: number('row'), rowOff: number('rowOff') };
 }
 
 /** The relationships that something in a stretch of a drawing names. */

@@ -5,7 +5,8 @@
  */
 import { parseFormula } from '../formula/references.ts';
 import { columnsAlong } from '../formula/structured.ts';
-import type { PlainCellValue } from '../numbers/types.ts';
+import { calendarDay } from '../numbers/drawdate.ts';
+import type { PlainCellValue, Today } from '../numbers/types.ts';
 import type { CellPlace } from '../read/types.ts';
 import { translateFormula } from '../write/refshift.ts';
 
@@ -181,25 +182,18 @@ const BEFORE_FIRST = Date.UTC(1899, 11, 31);
 /** 29 February 1900, which Excel counts and no calendar has. */
 const NO_SUCH_DAY = 60;
 
-type DateParts = { readonly y: number; readonly m: number; readonly d: number };
+const dateOf = (serial: number): Today => calendarDay(Math.floor(serial));
 
-function dateOf(serial: number): DateParts {
-  const whole = Math.floor(serial);
-  if (whole === NO_SUCH_DAY) return { y: 1900, m: 2, d: 29 };
-  const date = new Date(BEFORE_FIRST + (whole > NO_SUCH_DAY ? whole - 1 : whole) * DAY);
-  return { y: date.getUTCFullYear(), m: date.getUTCMonth() + 1, d: date.getUTCDate() };
-}
-
-function serialOf({ y, m, d }: DateParts): number {
+function serialOf({ y, m, d }: Today): number {
   if (y === 1900 && m === 2 && d === 29) return NO_SUCH_DAY;
   const days = Math.round((Date.UTC(y, m - 1, d) - BEFORE_FIRST) / DAY);
   return days >= NO_SUCH_DAY ? days + 1 : days;
 }
 
-const lastDayOf = ({ y, m }: Pick<DateParts, 'y' | 'm'>): number =>
+const lastDayOf = ({ y, m }: Pick<Today, 'y' | 'm'>): number =>
   y === 1900 && m === 2 ? 29 : new Date(Date.UTC(y, m, 0)).getUTCDate();
 
-const isMonthsEnd = (date: DateParts): boolean => date.d === lastDayOf(date);
+const isMonthsEnd = (date: Today): boolean => date.d === lastDayOf(date);
 
 /** The same day some months later, or the month's last day where it is shorter, or that is wanted. */
 function addMonths(serial: number, months: number, isEnd: boolean): number {

@@ -2,7 +2,8 @@
  * What a sheet prints, and what repeats on every page: two of the workbook's own names, local to the sheet. Blocks are
  * turned into their texts and back, also those that a person types.
  */
-import { colName, colNumber, MAX_COL, MAX_ROW } from '../read/view.ts';
+import { areaOf } from '../formula/references.ts';
+import { colName, MAX_COL, MAX_ROW } from '../read/view.ts';
 import { namesIn, withNames } from './names.ts';
 import type { PrintArea, PrintTitles } from './types.ts';
 
@@ -60,34 +61,12 @@ export function refsIn(text: string): readonly (readonly [sheet: string, ref: st
   return found;
 }
 
-const CELLS = /^\$?([A-Z]{1,3})\$?(\d{1,7})(?::\$?([A-Z]{1,3})\$?(\d{1,7}))?$/i;
-const COLUMNS = /^\$?([A-Z]{1,3}):\$?([A-Z]{1,3})$/i;
-const ROWS = /^\$?(\d{1,7}):\$?(\d{1,7})$/;
-
-const inOrder = (a: number, b: number): readonly [number, number] => (a <= b ? [a, b] : [b, a]);
-
 /** A block from its reference, its corners in order; null for anything that is no block of a sheet. */
 export function areaOfRef(ref: string): PrintArea | null {
-  const col = (letters: string | undefined): number => colNumber((letters ?? '').toUpperCase());
-  const area = ((): PrintArea | null => {
-    const cells = CELLS.exec(ref);
-    if (cells) {
-      const [, first, top, last = first, end = top] = cells;
-      const [left, right] = inOrder(col(first), col(last));
-      const [from, to] = inOrder(Number(top), Number(end));
-      return { top: from, left, bottom: to, right };
-    }
-    const columns = COLUMNS.exec(ref);
-    if (columns) {
-      const [left, right] = inOrder(col(columns[1]), col(columns[2]));
-      return { top: 1, left, bottom: MAX_ROW, right, kind: 'cols' };
-    }
-    const rows = ROWS.exec(ref);
-    if (!rows) return null;
-    const [top, bottom] = inOrder(Number(rows[1]), Number(rows[2]));
-    return { top, left: 1, bottom, right: MAX_COL, kind: 'rows' };
-  })();
-  return area && area.top >= 1 && area.bottom <= MAX_ROW && area.right <= MAX_COL ? area : null;
+  const area = areaOf(ref);
+  if (area === null) return null;
+  const { kind, top, left, bottom, right } = area;
+  return { top, left, bottom, right, ...((kind === 'cols' || kind === 'rows') && { kind }) };
 }
 
 /** What a sheet's two names say; `readable` is false where one says it in a way that is not changed here. */

@@ -5,7 +5,7 @@
  * Both stand in a sheet in two forms: the sheet's own, and that of the extension list.
  */
 
-import { areaAt } from '../formula/references.ts';
+import { areaOf } from '../formula/references.ts';
 import { areaText, cornerOf } from '../read/areas.ts';
 import { parseRange } from '../read/sheet.ts';
 import { decodeText, eachTagAmong, findTag, findTags, findTagsAmong, numberIn } from '../read/tags.ts';
@@ -34,8 +34,8 @@ export function areasOf(sqref: string): Area[] {
 }
 
 function wholeLines(piece: string): Area | null {
-  const area = areaAt(piece);
-  if (area === null || area.len !== piece.length || (area.kind !== 'cols' && area.kind !== 'rows')) return null;
+  const area = areaOf(piece);
+  if (area?.kind !== 'cols' && area?.kind !== 'rows') return null;
   return { top: area.top, left: area.left, bottom: area.bottom, right: area.right };
 }
 

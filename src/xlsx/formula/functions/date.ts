@@ -106,13 +106,10 @@ export const date = (): FunctionFamily => ({
     does: 'The whole years ("y"), months ("m") or days ("d") between two dates.',
     said: words.timeBetween,
     word: 'a length of time',
-    fn: (args, h) =>
-      lifted(args, h, ([from, to, unit]) =>
-        ofDays([from, to], h, (start, end) => {
-          const name = h.toText(unit!);
-          return isError(name) ? name : distance(start, end, name, is1904(h));
-        }),
-      ),
+    fn: betweenDays((start, end, unit, h) => {
+      const name = h.toText(unit!);
+      return isError(name) ? name : distance(start, end, name, is1904(h));
+    }),
   },
   DATEVALUE: {
     args: 'text',
@@ -131,13 +128,10 @@ export const date = (): FunctionFamily => ({
   YEARFRAC: {
     args: 'start, end, [how to count]',
     does: 'The years between two dates, with the part of the last one.',
-    fn: (args, h) =>
-      lifted(args, h, ([from, to, basis]) =>
-        ofDays([from, to], h, (start, end) => {
-          const kind = optional(basis, 0, h);
-          return isError(kind) ? kind : yearShare(start, end, whole(kind), is1904(h));
-        }),
-      ),
+    fn: betweenDays((start, end, basis, h) => {
+      const kind = optional(basis, 0, h);
+      return isError(kind) ? kind : yearShare(start, end, whole(kind), is1904(h));
+    }),
   },
   WEEKNUM: {
     args: 'date, [how to count]',
@@ -163,13 +157,10 @@ export const date = (): FunctionFamily => ({
     does: 'The days between two dates in a year of twelve months of 30 days.',
     phrase: 'how many days from {1} to {2}, with 30 to every month',
     word: 'a count of days',
-    fn: (args, h) =>
-      lifted(args, h, ([from, to, method]) =>
-        ofDays([from, to], h, (start, end) => {
-          const european = method === undefined || method === MISSING ? false : h.toBool(method);
-          return isError(european) ? european : days360(start, end, european, is1904(h));
-        }),
-      ),
+    fn: betweenDays((start, end, method, h) => {
+      const european = method === undefined || method === MISSING ? false : h.toBool(method);
+      return isError(european) ? european : days360(start, end, european, is1904(h));
+    }),
   },
   TODAY: {
     args: '',
@@ -223,6 +214,14 @@ export function ofDays(
   const second = dayOf(given[1], h);
   return isError(second) ? second : f(first, second);
 }
+
+/** A function of two days and of how to count between them. */
+const betweenDays =
+  (
+    f: (start: number, end: number, how: LiftedValue | undefined, h: FunctionHelper) => number | ErrorValue,
+  ): WorksheetFunction =>
+  (args, h) =>
+    lifted(args, h, ([from, to, how]) => ofDays([from, to], h, (start, end) => f(start, end, how, h)));
 
 function optional(value: LiftedValue | undefined, otherwise: number, h: FunctionHelper): number | ErrorValue {
   return value === undefined || value === MISSING ? otherwise : h.toNumber(value);
