@@ -67,7 +67,7 @@ try {
       () => js<number>('Object.keys(__calvora.grid.drawnText()).length'),
       texts => texts > 0,
     );
-    writeFileSync(join(SHOTS, `${name}.png`), pages ? await firstPage() : await shoot(win)());
+    writeFileSync(join(SHOTS, `${name}.png`), pages ? await firstPage() : await shoot(win));
   }
 } finally {
   await ctx.end();

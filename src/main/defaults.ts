@@ -24,7 +24,7 @@ const SETTING = 'default-app-ask';
 
 const HOW = { choose: 'chose', later: 'later', never: 'never' } as const;
 
-export type Answered = {
+type Answered = {
   readonly how: (typeof HOW)[keyof typeof HOW] /** Milliseconds since 1970. */;
   readonly at: number;
 };
@@ -35,7 +35,7 @@ type ShouldAsk = { readonly ask: boolean /** For the log and the self-check. */;
 const SETTINGS_PAGE = `ms-settings:defaultapps?registeredAppMachine=${encodeURIComponent(NAME)}`;
 
 /** What the self-check answers in the system's place. */
-export type Instead = { ask: (() => ShouldAsk) | null; open: ((page: string) => unknown) | null };
+type Instead = { ask: (() => ShouldAsk) | null; open: ((page: string) => unknown) | null };
 
 export type Defaults = ReturnType<typeof createDefaults>;
 

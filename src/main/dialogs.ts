@@ -37,11 +37,11 @@ type Question = {
 export type Dialogs = ReturnType<typeof createDialogs>;
 
 /** What is asked in boxes, and where to write, chosen in the picker. */
-export type Questions = ReturnType<typeof questionsOver>;
+type Questions = ReturnType<typeof questionsOver>;
 
-/** What is answered in a person's stead. */
-export type Instead = Partial<Questions> & {
-  /** Where a workbook made from a template goes; null for the picker again. */
+/** What is answered in a person's stead; null has it asked again. */
+export type Instead = { readonly [Name in keyof Questions]?: Questions[Name] | null } & {
+  /** Where a workbook made from a template goes. */
   readonly templateTarget?: ((template: string) => Promise<string | null>) | null;
 };
 

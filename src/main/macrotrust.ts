@@ -12,7 +12,7 @@ const SETTING = 'macro-trust';
 const MOST = 500;
 
 /** A workbook's absolute path, the mark of its macro project, and when it was trusted, in milliseconds since 1970. */
-export type Trusted = { readonly path: string; readonly project: string; readonly at: number };
+type Trusted = { readonly path: string; readonly project: string; readonly at: number };
 
 const isTrustedRow = (row: unknown): row is Trusted =>
   typeof row === 'object' &&

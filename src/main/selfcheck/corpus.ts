@@ -60,7 +60,7 @@ const showing = ({ js }: Pick<FamilyKit, 'js'>, meant: string): Promise<boolean>
 export async function openCopy(kit: FamilyKit, from: string, name: string): Promise<string> {
   const path = join(kit.scratch, name);
   copyFileSync(from, path);
-  kit.ctx.setConfirm(async () => 'discard');
+  kit.ctx.program.answer({ confirmUnsaved: async () => 'discard' });
   // A walk before may have left the list of changes open, which takes room from the cells.
   await kit.js(`if (!document.getElementById('changes').hidden) document.getElementById('show-changes').click()`);
   await openAndDraw(kit, path);

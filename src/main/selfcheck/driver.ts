@@ -5,11 +5,12 @@
 import { mkdirSync, mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import type { DesktopWindow } from '../../desktop/types.ts';
+import type { DesktopWindow, Rectangle } from '../../desktop/types.ts';
 import { SmokeRun } from '../../hearthkit/smoke.ts';
+import type { SmokeContext } from './context.ts';
 import { APPLICATION, corpusPath, openAndDraw } from './corpus.ts';
 import { resize } from './hands.ts';
-import type { FamilyKit, SmokeContext, Walk } from './types.ts';
+import type { FamilyKit, Walk } from './types.ts';
 import { WALKS } from './walks/index.ts';
 
 const ONLY = '--only=';
@@ -40,13 +41,13 @@ export const stepsOf =
  * A picture of the window. The first frame asked for runs before the change is painted and the second after it; a window
  * that draws no frames does not hold the run up.
  */
-export const shoot = (window: DesktopWindow) => async (): Promise<Uint8Array> => {
+export async function shoot(window: DesktopWindow, part?: Rectangle): Promise<Uint8Array> {
   await window.driver.run(`new Promise(resolve => {
     requestAnimationFrame(() => requestAnimationFrame(resolve));
     setTimeout(resolve, 1500);
   }).then(() => null)`);
-  return window.driver.capture();
-};
+  return window.driver.capture(part);
+}
 
 /** Runs to the end and answers the exit code. Nothing of the run is left on the disk but its pictures. */
 export async function run(ctx: SmokeContext, argv: readonly string[] = process.argv): Promise<number> {
@@ -58,10 +59,11 @@ export async function run(ctx: SmokeContext, argv: readonly string[] = process.a
     const js = <Value>(script: string) => win.driver.run(script) as Promise<Value>;
     await resize({ win, js }, WIDTH, HEIGHT);
     const say: FamilyKit['say'] = (ok, label, detail) => smoke.say(ok, label, detail);
+    const shot: FamilyKit['shot'] = (name, part) => smoke.shot(name, () => shoot(win, part));
     let walks = 0;
     /** In a folder of its own: what the program knows of a workbook by its place, it knows from this walk. */
     const walked = (key: string, walk: Walk): Promise<void> => {
-      const kit = { ctx, win, js, say, smoke, shoot, scratch: join(scratch, String(++walks)) };
+      const kit = { ctx, win, js, say, smoke, shot, scratch: join(scratch, String(++walks)) };
       mkdirSync(kit.scratch);
       return walk({
         ...kit,

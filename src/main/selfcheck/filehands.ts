@@ -5,28 +5,17 @@ import type { SavePicker } from '../../desktop/types.ts';
 import { OpcPackage } from '../../hearthkit/package.ts';
 import { openAndDraw, savedPart } from './corpus.ts';
 import { type Hands, handsOn, until } from './hands.ts';
-import { type BookReading, type DrawnTexts, probe, READ_BOOK } from './probes/index.ts';
+import { type BookReading, type PageReading, probe, READ_BOOK } from './probes/index.ts';
 import type { FamilyKit } from './types.ts';
 
-type FileReading = {
-  readonly drawn: DrawnTexts;
-  readonly changes: readonly string[];
-  readonly dirty: boolean;
-  readonly editing: boolean;
-  readonly note: string;
-  readonly state: string;
+type FileReading = PageReading & {
   readonly refusal: string;
   readonly startShown: boolean;
 };
 
 const READ_FILE = probe(`
   return {
-    drawn: drawn(),
-    changes: formatLines(),
-    dirty: hook?.dirty === true,
-    editing: Boolean(hook?.editing),
-    note: note(),
-    state: text('book-state'),
+    ...common(),
     refusal: shown('refusal') ? text('refusal-text') : '',
     startShown: shown('start'),
   };
@@ -55,10 +44,12 @@ export function filesOn(kit: FamilyKit): FileHands {
   const reads = hands.seen<FileReading>(READ_FILE);
   const [asked, picks]: [SavePicker[], string[]] = [[], []];
   const place = (name: string): string => join(folder, name);
-  kit.ctx.setConfirm(async () => 'discard');
-  kit.ctx.setSavePicker(async picker => {
-    asked.push(picker);
-    return picks.shift() ?? null;
+  kit.ctx.program.answer({ confirmUnsaved: async () => 'discard' });
+  kit.ctx.program.answer({
+    choosePlace: async picker => {
+      asked.push(picker);
+      return picks.shift() ?? null;
+    },
   });
   return {
     ...hands,
@@ -82,7 +73,7 @@ export function filesOn(kit: FamilyKit): FileHands {
       await hands.menu('save');
       return reads(({ dirty, note }) => !dirty && note.startsWith('Saved'));
     },
-    shot: name => kit.smoke.shot(name, kit.shoot(kit.win)),
+    shot: kit.shot,
   };
 }
 

@@ -300,9 +300,9 @@ async function started() {
 
   await window.setSize(1000, 450);
   const hands = handsOn(window.driver);
-  ctx.setConfirm(async () => 'discard');
-  ctx.setPrintStop(() => ({ ok: false, why: 'No printer.' }));
-  ctx.setDefaultPageOpener(async () => {});
+  ctx.program.answer({ confirmUnsaved: async () => 'discard' });
+  ctx.program.shell.outlets.printStop = () => ({ ok: false, why: 'No printer.' });
+  ctx.program.defaults.instead.open = async () => {};
   await hands.run(`{${IN_PAGE}}`);
   void putAway().catch(() => {});
   const end = async (): Promise<void> => {

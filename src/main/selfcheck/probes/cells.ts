@@ -1,13 +1,12 @@
 /** What the walks over cells, their looks, formulas and rules read of the page. The rules are those of index.ts. */
-import { type DrawnTexts, probe } from './index.ts';
+import { type PageReading, probe } from './index.ts';
 
-export type FormatReading = {
+export type FormatReading = PageReading & {
   readonly barShown: boolean;
   readonly heights: readonly number[];
   readonly stripAbove: number;
   readonly stripHeight: number;
   readonly cellbarHeight: number;
-  readonly state: string;
   readonly saveOn: boolean;
   readonly ref: string;
   readonly range: string | null;
@@ -15,14 +14,10 @@ export type FormatReading = {
   readonly boldPressed: string | null;
   readonly boldContrast: number | null;
   readonly number: string;
-  readonly numbers: number;
   readonly menuShown: boolean;
   readonly swatches: number;
   readonly widthInput: string | null;
   readonly colB: number | null;
-  readonly changes: readonly string[];
-  readonly note: string;
-  readonly dirty: boolean | null;
 };
 
 export const READ_FORMAT = probe(`
@@ -31,12 +26,12 @@ export const READ_FORMAT = probe(`
   const bold = $('fmt-bold');
   const own = style(bold).backgroundColor;
   return {
+    ...common(),
     barShown: shown('format-bar'),
     heights: all(':scope > button, :scope > select', bar).map(control => tenth(control.getBoundingClientRect().height)),
     stripAbove: tenth(cells.top - strip.bottom),
     stripHeight: tenth(strip.height),
     cellbarHeight: tenth(cells.height),
-    state: text('book-state'),
     saveOn: !$('save').disabled,
     ref: $('cellbar-ref').value,
     range: hook?.range?.ref ?? null,
@@ -44,43 +39,28 @@ export const READ_FORMAT = probe(`
     boldPressed: bold.getAttribute('aria-pressed'),
     boldContrast: contrast(style(bold).color, own === 'rgba(0, 0, 0, 0)' ? style(bar).backgroundColor : own),
     number: $('fmt-number').value,
-    numbers: $('fmt-number').options.length,
     menuShown: shown('fmt-menu'),
     swatches: all('.cv-swatch', $('fmt-menu')).length,
     widthInput: $('fmt-width-input')?.value ?? null,
     colB: heads('col').filter(head => head.textContent === 'B').at(-1)?.getBoundingClientRect().width ?? null,
-    changes: formatLines(),
-    note: note(),
-    dirty: hook?.dirty ?? null,
   };
 `);
 
-export type LinesReading = {
+export type LinesReading = PageReading & {
   readonly menuShown: boolean;
   readonly menuItems: readonly string[];
-  readonly note: string;
-  readonly changes: readonly string[];
-  readonly dirty: boolean | null;
   readonly cellbar: string;
   readonly extra: string;
-  readonly state: string;
-  readonly drawn: DrawnTexts;
-  readonly rowHeads: readonly string[];
   readonly notes: readonly string[];
 };
 
 export const READ_LINES = probe(`
   return {
+    ...common(),
     menuShown: !$('lines-menu').hidden && shown('lines-menu'),
     menuItems: all('.cv-tab-menu-item', $('lines-menu')).map(item => item.textContent),
-    note: note(),
-    changes: placeLines(),
-    dirty: hook?.dirty ?? null,
     cellbar: text('cellbar-text'),
     extra: text('cellbar-extra'),
-    state: text('book-state'),
-    drawn: drawn(),
-    rowHeads: heads('row').map(head => head.textContent),
     notes: all('.g-note', grid).map(mark => mark.closest('[data-ref]')?.dataset.ref ?? ''),
   };
 `);
@@ -92,7 +72,7 @@ export const headAt = (kind: 'row' | 'col', words: string): string =>
   return box ? { x: Math.round(box.left + box.width / 2), y: Math.round(box.top + box.height / 2) } : null;
 `);
 
-export type ChooseReading = {
+export type ChooseReading = PageReading & {
   readonly ref: string;
   readonly name: string;
   readonly whole: string | null;
@@ -100,16 +80,14 @@ export type ChooseReading = {
   readonly totals: string;
   readonly wholeHeads: number;
   readonly wholeContrast: number | null;
-  readonly changes: readonly string[];
-  readonly note: string;
   readonly sheet: number | null;
-  readonly drawn: DrawnTexts;
 };
 
 export const READ_CHOOSE = probe(`
   const range = hook?.grid?.range();
   const whole = all('.g-head-whole', grid);
   return {
+    ...common(),
     ref: hook?.grid?.selected().ref ?? '',
     name: range?.name ?? '',
     whole: range?.whole ?? null,
@@ -117,14 +95,11 @@ export const READ_CHOOSE = probe(`
     totals: said('totals'),
     wholeHeads: whole.length,
     wholeContrast: whole.length > 0 ? contrast(style(whole[0]).color, style(whole[0]).backgroundColor) : null,
-    changes: placeLines(),
-    note: note(),
     sheet: hook?.sheet ?? null,
-    drawn: drawn(),
   };
 `);
 
-export type FormulaReading = {
+export type FormulaReading = PageReading & {
   readonly typing: {
     readonly text: string;
     readonly inBar: boolean;
@@ -140,15 +115,13 @@ export type FormulaReading = {
   readonly barMark: string | null;
   readonly chosen: readonly [number, number];
   readonly sheet: number | null;
-  readonly changes: readonly string[];
-  readonly note: string;
-  readonly drawn: DrawnTexts;
 };
 
 export const READ_FORMULA = probe(`
   const box = hook?.editing?.inBar ? $('cellbar-input') : $('cell-editor');
   const mark = $('cellbar-text').querySelector('span');
   return {
+    ...common(),
     typing: hook?.typing ?? null,
     colours: [...new Set(all('.g-ref', grid).map(outline => style(outline).borderTopColor))],
     painted: $('cell-editor').classList.contains('cv-painted') && !$('cell-editor-paint').hidden,
@@ -157,36 +130,22 @@ export const READ_FORMULA = probe(`
     barMark: mark && style(mark).color,
     chosen: [box.selectionStart, box.selectionEnd],
     sheet: hook?.sheet ?? null,
-    changes: typedLines(),
-    note: note(),
-    drawn: drawn(),
   };
 `);
 
-export type PasteReading = {
+export type PasteReading = PageReading & {
   readonly ants: number;
-  readonly handle: number;
-  readonly changes: readonly string[];
-  readonly note: string;
-  readonly drawn: DrawnTexts;
-  readonly name: string;
 };
 
 export const READ_PASTE = probe(`
   return {
+    ...common(),
     ants: all('.g-copied', grid).length,
-    handle: all('.g-fill-handle', grid).length,
-    changes: placeLines(),
-    note: note(),
-    drawn: drawn(),
-    name: hook?.grid?.range().name ?? '',
   };
 `);
 
-export type LooksReading = {
+export type LooksReading = PageReading & {
   readonly sheet: string;
-  readonly changes: readonly string[];
-  readonly note: string;
   /** Each joined block, each row and each column apart, as its numbers with commas between them. */
   readonly merges: readonly string[];
   readonly rows: readonly string[];
@@ -200,9 +159,8 @@ export type LooksReading = {
 export const READ_LOOKS = probe(`
   const layout = hook?.sheetView?.layout;
   return {
+    ...common(),
     sheet: hook?.book?.sheets[hook.sheet]?.name ?? '',
-    changes: placeLines(),
-    note: note(),
     merges: (layout?.merges ?? []).map(block => block.join(',')),
     rows: (layout?.rows ?? []).map(line => Object.values(line).slice(0, 3).join(',')),
     cols: (layout?.cols ?? []).map(line => Object.values(line).slice(0, 4).join(',')),
@@ -213,7 +171,7 @@ export const READ_LOOKS = probe(`
   };
 `);
 
-export type RoundReading = {
+export type RoundReading = PageReading & {
   readonly words: string;
   readonly wordsHeight: number;
   readonly wordsColour: string;
@@ -223,8 +181,6 @@ export type RoundReading = {
   readonly arrow: { readonly left: number; readonly top: number; readonly bottom: number } | null;
   readonly menu: readonly string[] | null;
   readonly refBoxes: readonly string[];
-  readonly changes: readonly string[];
-  readonly note: string;
 };
 
 export const READ_ROUND = probe(`
@@ -233,6 +189,7 @@ export const READ_ROUND = probe(`
   const set = style(words);
   const arrow = $('pick-arrow').getBoundingClientRect();
   return {
+    ...common(),
     words: box.height > 0 ? words.textContent : '',
     wordsHeight: box.height,
     wordsColour: set.color,
@@ -242,7 +199,5 @@ export const READ_ROUND = probe(`
     arrow: arrow.height > 0 ? { left: arrow.left, top: arrow.top, bottom: arrow.bottom } : null,
     menu: shown('pick-menu') ? all('button', $('pick-menu')).map(item => item.textContent) : null,
     refBoxes: all('.g-main .g-ref', grid).map(outline => style(outline).borderTopColor),
-    changes: placeLines(),
-    note: note(),
   };
 `);

@@ -1,5 +1,5 @@
 /** What the walks over the rows of controls read of the page. The rules are those of index.ts. */
-import { type DrawnTexts, probe } from './index.ts';
+import { type DrawnTexts, type PageReading, probe } from './index.ts';
 
 export type RibbonReading = {
   readonly tabs: readonly {
@@ -101,7 +101,7 @@ export const READ_RIBBON = probe(`
   };
 `);
 
-export type ChecksReading = {
+export type ChecksReading = PageReading & {
   /** The Checks row; its buttons in their words. */
   readonly row: {
     readonly shown: boolean;
@@ -117,9 +117,6 @@ export type ChecksReading = {
     readonly said: string;
     readonly rows: readonly string[];
   };
-  readonly changes: readonly string[];
-  readonly note: string;
-  readonly drawn: DrawnTexts;
   /** Each text with its placing. */
   readonly placed: DrawnTexts;
   /** The arrows, each as where from and where to. */
@@ -172,6 +169,7 @@ export const READ_CHECKS = probe(`
   const menu = $('fmt-menu');
   const next = $('stepper-next');
   return {
+    ...common(),
     row: {
       shown: !strip.hidden && row.height > 0,
       buttons: all(':scope > button', strip).filter(one => one.offsetWidth > 0).map(one => one.textContent),
@@ -186,9 +184,6 @@ export const READ_CHECKS = probe(`
       said: said('names-said'),
       rows: all('button', $('names-list')).map(row => spans(row).join('|')),
     },
-    changes: placeLines(),
-    note: note(),
-    drawn: drawn(),
     placed: Object.fromEntries(texts.map(text => [text.dataset.ref, text.textContent + ' ' + text.dataset.h])),
     lines: [...new Set(all('.g-traces line', grid).map(({ dataset }) => dataset.from + '>' + dataset.to))].sort(),
     marks: [...new Set(marks.map(mark => mark.dataset.ref))],

@@ -64,7 +64,7 @@ export async function formulasOn(
       const now = await reads(same);
       return [same(now), wanted.map(([ref]) => `${ref} ${now.drawn[ref] ?? '(nothing)'}`).join(', ')];
     },
-    shot: picture => kit.smoke.shot(picture, kit.shoot(kit.win)),
+    shot: kit.shot,
   };
 }
 

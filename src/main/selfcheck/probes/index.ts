@@ -18,10 +18,15 @@ const HELPERS = `
   const drawn = () => hook?.grid?.drawnText() ?? {};
   const grid = $('grid');
   const heads = kind => all('.g-' + kind + 'head .g-head', grid);
-  const typedLines = () => (hook?.changes ?? []).map(c => c.sheetName + '!' + c.ref + ': ' + c.was + ' > ' + c.now);
   const wordsOf = c => c.kind === 'value' ? c.was + ' > ' + c.now : c.what;
-  const formatLines = () => (hook?.changes ?? []).map(c => c.sheetName + '!' + c.ref + ': ' + wordsOf(c));
-  const placeLines = () => (hook?.changes ?? []).map(c => c.sheetName + (c.ref ? '!' + c.ref : '') + ': ' + wordsOf(c));
+  const common = () => ({
+    changes: (hook?.changes ?? []).map(c => c.sheetName + (c.ref ? '!' + c.ref : '') + ': ' + wordsOf(c)),
+    note: note(),
+    drawn: drawn(),
+    dirty: hook?.dirty === true,
+    state: text('book-state'),
+    editing: Boolean(hook?.editing),
+  });
 `;
 
 /** Luminance and contrast as WCAG 2 has them. A colour in another form gives null, and so does its contrast. */
@@ -60,7 +65,6 @@ export type StartReading = {
   readonly openContrast: number | null;
   readonly emptyShown: boolean;
   readonly emptyText: string;
-  readonly rows: number;
 };
 
 export const READ_START = probe(`
@@ -78,7 +82,6 @@ export const READ_START = probe(`
     openContrast: contrast(style(open).color, style(open).backgroundColor),
     emptyShown: shown('recent-empty'),
     emptyText: text('recent-empty').trim(),
-    rows: all('.cv-row', $('recent')).length,
   };
 `);
 
@@ -197,14 +200,20 @@ export const READ_RECENT = probe(`
 
 export const READ_ABOUT = probe(`return { shown: shown('about'), text: text('about-rows') };`);
 
-export type TypingReading = {
+/** What most readings begin with. */
+export type PageReading = {
+  /** Newest first, each with its place. */
   readonly changes: readonly string[];
-  readonly dirty: boolean | null;
+  readonly note: string;
+  readonly drawn: DrawnTexts;
+  readonly dirty: boolean;
+  readonly state: string;
   readonly editing: boolean;
+};
+
+export type TypingReading = PageReading & {
   readonly editorShown: boolean;
   readonly editorText: string;
-  readonly note: string;
-  readonly state: string;
   readonly saveEnabled: boolean;
   readonly changesButton: string;
   readonly panelShown: boolean;
@@ -213,20 +222,15 @@ export type TypingReading = {
   readonly findShown: boolean;
   readonly findCount: string;
   readonly selected: string | null;
-  readonly sheet: number | null;
   readonly cellbarText: string;
   readonly gridTop: number;
 };
 
 export const READ_TYPING = probe(`
   return {
-    changes: typedLines(),
-    dirty: hook?.dirty ?? null,
-    editing: Boolean(hook?.editing),
+    ...common(),
     editorShown: shown('cell-editor'),
     editorText: $('cell-editor').value,
-    note: note(),
-    state: text('book-state'),
     saveEnabled: !$('save').disabled,
     changesButton: text('show-changes'),
     panelShown: shown('changes'),
@@ -235,7 +239,6 @@ export const READ_TYPING = probe(`
     findShown: shown('find-bar'),
     findCount: text('find-count'),
     selected: hook?.grid?.selected().ref ?? null,
-    sheet: hook?.sheet ?? null,
     cellbarText: text('cellbar-text'),
     gridTop: grid.getBoundingClientRect().top,
   };
@@ -244,7 +247,6 @@ export const READ_TYPING = probe(`
 export type LookReading = {
   readonly text: string | null;
   readonly weight: string | null;
-  readonly line: string | null;
   readonly colour: string | null;
   readonly fill: string | null;
 };
@@ -258,7 +260,6 @@ export const readLook = (ref: string): string =>
   return {
     text: words?.textContent ?? null,
     weight: drawnAs?.fontWeight ?? null,
-    line: drawnAs?.textDecorationLine ?? null,
     colour: drawnAs?.color ?? null,
     fill: cell && style(cell).backgroundColor,
   };

@@ -1,7 +1,7 @@
 /** What the walks over lists and bundles read of the page. The rules are those of index.ts. */
-import { probe } from './index.ts';
+import { type PageReading, probe } from './index.ts';
 
-export type TidyReading = {
+export type TidyReading = PageReading & {
   readonly arrows: readonly {
     readonly ref: string;
     readonly sifted: boolean;
@@ -13,12 +13,11 @@ export type TidyReading = {
   readonly menu: readonly string[] | null;
   readonly window: string | null;
   readonly prompt: string | null;
-  readonly changes: readonly string[];
-  readonly note: string;
 };
 
 export const READ_TIDY = probe(`
   return {
+    ...common(),
     arrows: all('.cv-sift-arrow', $('sift-arrows')).map(arrow => {
       const { left, top, right, bottom } = arrow.getBoundingClientRect();
       return { ref: arrow.dataset.ref, sifted: arrow.dataset.sifted === '1', left, top, right, bottom };
@@ -26,18 +25,15 @@ export const READ_TIDY = probe(`
     menu: $('sift-menu').hidden ? null : all('label', $('sift-values')).map(label => label.textContent),
     window: $('tidy').hidden ? null : text('tidy-title'),
     prompt: $('rule-prompt').hidden ? null : text('rule-prompt'),
-    changes: placeLines(),
-    note: note(),
   };
 `);
 
-export type BundlesReading = OutlineDrawn & {
-  readonly rowHeadLeft: number | null;
-  readonly colHeadTop: number | null;
-  readonly window: string | null;
-  readonly changes: readonly string[];
-  readonly note: string;
-};
+export type BundlesReading = PageReading &
+  OutlineDrawn & {
+    readonly rowHeadLeft: number | null;
+    readonly colHeadTop: number | null;
+    readonly window: string | null;
+  };
 
 /** What the margins beside the headings hold, as the grid tells it. */
 type OutlineDrawn = {
@@ -57,6 +53,7 @@ export const READ_BUNDLES = probe(`
   const from = grid.getBoundingClientRect();
   const [rows, cols] = ['.g-rowhead', '.g-colhead'].map(strip => grid.querySelector(strip)?.getBoundingClientRect());
   return {
+    ...common(),
     buttons,
     levels,
     outW,
@@ -64,7 +61,5 @@ export const READ_BUNDLES = probe(`
     rowHeadLeft: rows ? rows.left - from.left : null,
     colHeadTop: cols ? cols.top - from.top : null,
     window: $('tidy').hidden ? null : text('tidy-title'),
-    changes: placeLines(),
-    note: note(),
   };
 `);

@@ -1,9 +1,7 @@
 /** What the walks over pages and paper read of the page. The rules are those of index.ts. */
-import { probe } from './index.ts';
+import { type PageReading, probe } from './index.ts';
 
-export type PagesReading = {
-  readonly note: string;
-  readonly dirty: boolean | null;
+export type PagesReading = PageReading & {
   readonly map: {
     readonly labels: readonly string[];
     readonly hand: number;
@@ -48,8 +46,7 @@ export const READ_PAGES = probe(`
   }
   const [on, room] = [paper && box(paper), box(stage)];
   return {
-    note: note(),
-    dirty: hook?.dirty ?? null,
+    ...common(),
     map: {
       ...pages,
       outside: out && style(out).fill,

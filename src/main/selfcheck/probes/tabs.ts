@@ -1,7 +1,7 @@
 /** What the walks over the line of sheet tabs read of the page. The rules are those of index.ts. */
-import { probe } from './index.ts';
+import { type PageReading, probe } from './index.ts';
 
-export type TabsReading = {
+export type TabsReading = PageReading & {
   readonly tabs: readonly string[];
   readonly on: string | null;
   readonly addShown: boolean;
@@ -12,21 +12,18 @@ export type TabsReading = {
   readonly menuItems: readonly string[];
   readonly menuBottom: number;
   readonly menuRight: number;
-  readonly note: string;
-  readonly changes: readonly string[];
-  readonly dirty: boolean | null;
   readonly cellbar: string;
   readonly gridShown: boolean;
   readonly cells: number;
   readonly texts: number;
   readonly panelItems: readonly string[];
-  readonly state: string;
 };
 
 export const READ_TABS = probe(`
   const rename = $('tab-rename');
   const menu = $('tab-menu').getBoundingClientRect();
   return {
+    ...common(),
     tabs: all('.cv-tab[data-index]', $('sheet-tabs')).map(tab => tab.textContent),
     on: $('sheet-tabs').querySelector('.cv-tab-on')?.textContent ?? null,
     addShown: shown('sheet-add'),
@@ -37,15 +34,11 @@ export const READ_TABS = probe(`
     menuItems: all('.cv-tab-menu-item', $('tab-menu')).map(item => (item.disabled ? '-' : '') + item.textContent),
     menuBottom: menu.bottom,
     menuRight: menu.right,
-    note: note(),
-    changes: placeLines(),
-    dirty: hook?.dirty ?? null,
     cellbar: text('cellbar-text'),
     gridShown: shown('grid'),
     cells: all('.g-cell', grid).length,
     texts: all('.g-txt', grid).length,
     panelItems: all('.cv-change', $('changes-list')).map(item => item.textContent),
-    state: text('book-state'),
   };
 `);
 

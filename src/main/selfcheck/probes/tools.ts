@@ -98,6 +98,6 @@ export async function toolsOn(kit: FamilyKit, name: string): Promise<ToolHands> 
       const seen = Object.keys(texts).map(ref => `${ref} ${now.drawn[ref] ?? '(nothing)'}`);
       return [holds(now), seen.join(', ')];
     },
-    shot: shotName => kit.smoke.shot(shotName, kit.shoot(kit.win)),
+    shot: kit.shot,
   };
 }

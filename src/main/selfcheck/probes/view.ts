@@ -1,9 +1,9 @@
 /** What the walk over how a sheet is seen reads of the page. The rules are those of index.ts. */
-import { probe } from './index.ts';
+import { type PageReading, probe } from './index.ts';
 
 type PlacedBox = { readonly left: number; readonly top: number; readonly width: number; readonly height: number };
 
-export type ViewReading = {
+export type ViewReading = PageReading & {
   readonly parts: {
     readonly pinned: { readonly rows: number; readonly cols: number; readonly top: number; readonly left: number };
     readonly split: { readonly x: number; readonly y: number; readonly sx: number; readonly sy: number } | null;
@@ -21,8 +21,6 @@ export type ViewReading = {
   readonly cellLine: string | null;
   readonly mainPane: PlacedBox | null;
   readonly sel: { readonly row: number; readonly col: number; readonly ref: string };
-  readonly changes: readonly string[];
-  readonly note: string;
   readonly tabs: readonly {
     readonly name: string;
     readonly painted: boolean;
@@ -45,6 +43,7 @@ export const READ_VIEW = probe(`
   const { bars, ...parts } = hook.grid.partsDrawn();
   const plain = bar => bar && { left: bar.left, top: bar.top, width: bar.width, height: bar.height };
   return {
+    ...common(),
     parts: { ...parts, bars: { x: plain(bars.x), y: plain(bars.y) } },
     zoomShown: $('zoom-box').hidden ? null : text('zoom-value'),
     colHeads: heads('col').map(head => ({ text: head.textContent, left: boxOf(head).left, width: boxOf(head).width })),
@@ -56,8 +55,6 @@ export const READ_VIEW = probe(`
     mainPane: boxOf(grid.querySelector('.g-main')),
     topPane: boxOf(grid.querySelector('.g-top')),
     sel: hook.grid.selected(),
-    changes: placeLines(),
-    note: note(),
     tabs: all('.cv-tab[data-index]', $('sheet-tabs')).map(tab => ({
       name: tab.textContent,
       painted: tab.classList.contains('cv-tab-painted'),

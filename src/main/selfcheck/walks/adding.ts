@@ -13,10 +13,9 @@ import {
 import type { FamilyKit } from '../types.ts';
 
 export async function addingLive(kit: FamilyKit): Promise<void> {
-  const { win, js, say, smoke, shoot, step } = kit;
+  const { win, js, say, shot, step } = kit;
   const { seen, menu, press, key, insert, choose, drag } = handsOn(kit);
   const reads = seen<ThingsReading>(READ_THINGS);
-  const shot = (name: string): Promise<void> => smoke.shot(name, shoot(win));
   const pick = (action: string): Promise<void> => press(`#fmt-menu [data-action="${action}"]`);
 
   /** Drags the middle of the first element that a selector finds. */
@@ -223,7 +222,7 @@ export async function addingLive(kit: FamilyKit): Promise<void> {
 }
 
 async function charactersPutIn(kit: FamilyKit, copy: string): Promise<void> {
-  const { win, js, say, smoke, shoot, step } = kit;
+  const { js, say, shot, step } = kit;
   const { seen, menu, press, key, insert, choose } = handsOn(kit);
   const reads = seen<CharactersReading>(READ_CHARACTERS);
   const put = (called: string): Promise<void> => press(`#chars-list [aria-label="${called}"]`);
@@ -246,7 +245,7 @@ async function charactersPutIn(kit: FamilyKit, copy: string): Promise<void> {
       'the Character window offers 66 characters, after what a cell holds',
       JSON.stringify(now),
     );
-    await smoke.shot('adding-characters', shoot(win));
+    await shot('adding-characters');
   });
   await step(14, async () => {
     await put('Copyright');
@@ -309,7 +308,7 @@ async function charactersPutIn(kit: FamilyKit, copy: string): Promise<void> {
 }
 
 async function tickBoxesPutOn(kit: FamilyKit, copy: string): Promise<void> {
-  const { win, say, smoke, shoot, step } = kit;
+  const { say, shot, step } = kit;
   const { seen, menu, press, pressAt, key, choose } = handsOn(kit);
   const reads = seen<TickReading>(READ_TICKS);
 
@@ -334,7 +333,7 @@ async function tickBoxesPutOn(kit: FamilyKit, copy: string): Promise<void> {
     const { boxes } = await reads(() => true);
     await pressAt(boxes['B6'] ?? null);
     const pressed = await reads(now => now.boxes['B6']?.ticked === true);
-    await smoke.shot('adding-ticks', shoot(win));
+    await shot('adding-ticks');
     await key(' ');
     const now = await reads(({ boxes: { B6 }, bar }) => B6?.ticked === false && bar === 'FALSE');
     say(

@@ -6,11 +6,10 @@ import { type BundlesReading, READ_BUNDLES } from '../probes/lists.ts';
 import type { FamilyKit } from '../types.ts';
 
 export async function bundlesLive(kit: FamilyKit): Promise<void> {
-  const { ctx, win, js, say, smoke, shoot, step } = kit;
+  const { ctx, js, say, shot, step } = kit;
   const { seen, menu, press, choose } = handsOn(kit);
   const reads = seen<BundlesReading>(READ_BUNDLES);
   const draws = seen<DrawnTexts>(READ_DRAWN);
-  const shot = (name: string): Promise<void> => smoke.shot(name, shoot(win));
   const texts = (drawn: DrawnTexts, ...refs: readonly string[]): string =>
     refs.map(ref => `${ref} ${drawn[ref] ?? '(nothing)'}`).join(', ');
   const rowLevels = ({ levels }: BundlesReading): string =>
@@ -18,7 +17,7 @@ export async function bundlesLive(kit: FamilyKit): Promise<void> {
   const rowButton = (at: number): string => `.g-out-btn[data-axis="row"][data-at="${at}"]`;
   const rowLevel = (level: number): string => `.g-out-level[data-axis="row"][data-level="${level}"]`;
 
-  ctx.setConfirm(async () => 'discard');
+  ctx.program.answer({ confirmUnsaved: async () => 'discard' });
 
   // ---- Rows ---------------------------------------------------------------------------------------------------------------
   await openCorpus(kit, 'groups', 'groups-before.xlsx', 'rows-one');

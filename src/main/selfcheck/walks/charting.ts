@@ -11,10 +11,9 @@ const writes = ({ charts }: ChartsReading, words: string, at = 0): boolean =>
   `|${charts[at]?.words ?? ''}|`.includes(words);
 
 export async function chartingLive(kit: FamilyKit): Promise<void> {
-  const { win, js, say, smoke, shoot, step } = kit;
+  const { js, say, shot, step } = kit;
   const { seen, menu, press, key, insert, choose } = handsOn(kit);
   const reads = seen<ChartsReading>(READ_CHARTS);
-  const shot = (name: string): Promise<void> => smoke.shot(name, shoot(win));
   const pick = (action: string): Promise<void> => press(`#fmt-menu [data-action="${action}"]`);
 
   const copy = await openCopy(kit, corpusPath('removed.xlsx', 'chartmaking'), 'Charting test.xlsx');

@@ -39,12 +39,11 @@ const PX = 4 / 3;
 const near = (a: number, b: number, by: number): boolean => Math.abs(a - b) <= by;
 
 export async function chartsLive(kit: FamilyKit): Promise<void> {
-  const { ctx, win, js, say, smoke, shoot, step } = kit;
+  const { ctx, js, say, shot, step } = kit;
   const { choose } = handsOn(kit);
-  const shot = (name: string): Promise<void> => smoke.shot(name, shoot(win));
   const kept = (): Promise<string> =>
     js(`(() => { const line = document.getElementById('sheet-kept'); return line.hidden ? '' : line.textContent; })()`);
-  ctx.setConfirm(async () => 'discard');
+  ctx.program.answer({ confirmUnsaved: async () => 'discard' });
 
   /** A picture of one chart alone, brought wholly on screen, to be laid beside Excel's. */
   async function cropped(chart: string, name: string): Promise<void> {
@@ -63,7 +62,7 @@ export async function chartsLive(kit: FamilyKit): Promise<void> {
       const box = chart?.getBoundingClientRect();
       return box ? { x: Math.round(box.x), y: Math.round(box.y), width: Math.round(box.width), height: Math.round(box.height) } : null;
     })()`);
-    if (box !== null && box.width >= 10) await smoke.shot(name, () => win.driver.capture(box));
+    if (box !== null && box.width >= 10) await shot(name, box);
   }
 
   const columns = corpusJson<Readonly<Record<string, string>>>('cellcharts/cellcharts.json');

@@ -20,10 +20,9 @@ const BUTTONS = [
 ].join(' | ');
 
 export async function checksLive(kit: FamilyKit): Promise<void> {
-  const { ctx, win, js, say, smoke, shoot, step } = kit;
+  const { ctx, js, say, shot, step } = kit;
   const { seen, menu, key, press, choose, write } = handsOn(kit);
   const reads = seen<ChecksReading>(READ_CHECKS);
-  const shot = (name: string): Promise<void> => smoke.shot(name, shoot(win));
   const set = (id: string, value: string): Promise<void> =>
     js(`void (document.getElementById('${id}').value = ${JSON.stringify(value)})`);
   const shows = ({ drawn }: ChecksReading, ...texts: readonly string[]): boolean =>
@@ -37,7 +36,7 @@ export async function checksLive(kit: FamilyKit): Promise<void> {
   };
 
   const path = await openCopy(kit, corpusPath('base.xlsx'), 'Checks test.xlsx');
-  const session = ctx.books.get(await js<number>('__calvora.book.bookId'));
+  const session = ctx.program.shell.books.get(await js<number>('__calvora.book.bookId'));
   const pasted = session?.paste(0, oneCell(1, 1), {
     how: 'all',
     text: FIGURES.map(row => row.join('\t')).join('\r\n'),

@@ -19,10 +19,9 @@ type Moves = {
 const plain = (ref: string): string => ref.replaceAll('$', '');
 
 export async function choosingLive(kit: FamilyKit): Promise<void> {
-  const { win, js, say, smoke, shoot, step } = kit;
+  const { win, js, say, shot, step } = kit;
   const { seen, key, menu, pressAt } = handsOn(kit);
   const reads = seen<ChooseReading>(READ_CHOOSE);
-  const shot = (name: string): Promise<void> => smoke.shot(name, shoot(win));
   const click = async (kind: 'row' | 'col', words: string, held: Held = {}): Promise<void> =>
     pressAt(await js(headAt(kind, words)), held);
   /** Hundreds of presses are made: only what they change is looked at. */

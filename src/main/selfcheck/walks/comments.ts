@@ -8,10 +8,9 @@ const STARTED =
   /<threadedComment ref="B2" dT="[^"]+" personId="\{[^"]+\}" id="\{[^"]+\}"><text>Check this figure<\/text><\/threadedComment><threadedComment ref="B2"[^>]* parentId="\{[^"]+\}"><text>Agrees with the bank<\/text>/;
 
 export async function commentsLive(kit: FamilyKit): Promise<void> {
-  const { win, js, say, smoke, shoot, step } = kit;
+  const { js, say, shot, step } = kit;
   const { seen, menu, press, key, insert, choose } = handsOn(kit);
   const reads = seen<ThreadReading>(READ_THREAD);
-  const shot = (name: string): Promise<void> => smoke.shot(name, shoot(win));
   const rows =
     (count: number) =>
     ({ window }: ThreadReading): boolean =>

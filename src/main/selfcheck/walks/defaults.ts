@@ -36,34 +36,34 @@ const READ_ASK = probe(`
 
 const PAGE = 'ms-settings:defaultapps?registeredAppMachine=Quorvel%20Calvora';
 
-export async function defaultsLive({ ctx, win, js, say, smoke, shoot, step }: FamilyKit): Promise<void> {
+export async function defaultsLive({ ctx, win, js, say, shot, step }: FamilyKit): Promise<void> {
   const { seen, menu, press } = handsOn({ win, js });
   const reads = seen<AskReading>(READ_ASK);
   const ask = () => js<{ readonly ask: boolean; readonly why: string }>('__calvora.askDefault()');
   const answered = (how: string) =>
     until(
-      async () => ctx.defaultAnswer()?.how,
+      async () => ctx.program.defaults.answered()?.how,
       kept => kept === how,
     );
   const pages: string[] = [];
 
   await step(1, async () => {
-    ctx.setConfirm(async () => 'discard');
+    ctx.program.answer({ confirmUnsaved: async () => 'discard' });
     await menu('go-home');
     await until(
       () => js<boolean>(`!document.getElementById('start').hidden`),
       shown => shown,
     );
-    ctx.setDefaultPageOpener(page => pages.push(page));
+    ctx.program.defaults.instead.open = page => pages.push(page);
   });
   await step(2, async () => {
-    ctx.setDefaultAsk(null);
+    ctx.program.defaults.instead.ask = null;
     const { ask: asks, why } = await ask();
     const { shown } = await js<AskReading>(READ_ASK);
     say(!asks && why.includes('not installed') && !shown, 'a copy that runs from its sources is not asked about', why);
   });
   await step(3, async () => {
-    ctx.setDefaultAsk(() => ({ ask: true, why: 'the live run says so' }));
+    ctx.program.defaults.instead.ask = () => ({ ask: true, why: 'the live run says so' });
     await ask();
     const box = await reads(({ shown }) => shown);
     say(
@@ -85,7 +85,7 @@ export async function defaultsLive({ ctx, win, js, say, smoke, shoot, step }: Fa
       'it says whose choice it is, in a small box of its own',
       `${box.words} ${box.height}; ${box.ground}; ${box.border}`,
     );
-    await smoke.shot('defaults-ask', shoot(win));
+    await shot('defaults-ask');
   });
   await step(4, async () => {
     await press('[data-action="default-choose"]');
@@ -110,6 +110,6 @@ export async function defaultsLive({ ctx, win, js, say, smoke, shoot, step }: Fa
       );
     }
   });
-  ctx.setDefaultAsk(null);
-  ctx.setDefaultPageOpener(null);
+  ctx.program.defaults.instead.ask = null;
+  ctx.program.defaults.instead.open = null;
 }

@@ -137,9 +137,11 @@ export async function filesLive(kit: FamilyKit): Promise<void> {
     );
     await shot('files-csv');
     const lost: string[] = [];
-    ctx.setConfirmLostLetters(async letter => {
-      lost.push(letter);
-      return 'lose';
+    ctx.program.answer({
+      confirmLostLetters: async letter => {
+        lost.push(letter);
+        return 'lose';
+      },
     });
     await change('B1', 'new é ł');
     const { note } = await saveNow();
@@ -153,9 +155,11 @@ export async function filesLive(kit: FamilyKit): Promise<void> {
   await step(3, async () => {
     const letters: string[] = [];
     let answer: 'utf8' | 'excel' | 'cancel' = 'utf8';
-    ctx.setConfirmLetters(async name => {
-      letters.push(name);
-      return answer;
+    ctx.program.answer({
+      confirmLetters: async name => {
+        letters.push(name);
+        return answer;
+      },
     });
     const open = (name: string): Promise<void> => openHere(copyIn(csv('in/enc-utf8.csv'), name));
     await open('enc-utf8.csv');
@@ -185,9 +189,11 @@ export async function filesLive(kit: FamilyKit): Promise<void> {
     await book(({ tabs }) => tabs.length === 2);
     await change('A1', 'second');
     const sheets: string[] = [];
-    ctx.setConfirmTextSave(async (_session, sheet) => {
-      sheets.push(sheet);
-      return 'sheet';
+    ctx.program.answer({
+      confirmTextSave: async (_session, sheet) => {
+        sheets.push(sheet);
+        return 'sheet';
+      },
     });
     await saveNow();
     const saved = readFileSync(path, 'latin1');
@@ -196,7 +202,7 @@ export async function filesLive(kit: FamilyKit): Promise<void> {
       '⭐ a text file of two sheets: Save asks, and writes only the sheet shown',
       `${sheets}; ${JSON.stringify(saved)}`,
     );
-    ctx.setConfirmTextSave(async () => 'workbook');
+    ctx.program.answer({ confirmTextSave: async () => 'workbook' });
     await change('A2', 'more');
     const whole = place('two sheets.xlsx');
     picks.push(whole);
@@ -331,9 +337,11 @@ export async function filesLive(kit: FamilyKit): Promise<void> {
     const path = place('macros as plain.xlsx');
     const names: string[] = [];
     let agrees = false;
-    ctx.setConfirmDropMacros(async (_session, target) => {
-      names.push(basename(target));
-      return agrees;
+    ctx.program.answer({
+      confirmDropMacros: async (_session, target) => {
+        names.push(basename(target));
+        return agrees;
+      },
     });
     picks.push(path);
     await menu('save-as');
@@ -384,5 +392,5 @@ export async function filesLive(kit: FamilyKit): Promise<void> {
   });
 
   await keptFiles(kit, hands);
-  ctx.setSavePicker(null);
+  ctx.program.answer({ choosePlace: null });
 }

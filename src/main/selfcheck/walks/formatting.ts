@@ -10,10 +10,9 @@ import type { FamilyKit } from '../types.ts';
 const drawnWidth = (characters: number): number => (characters * 11 + 7) / 1.5;
 
 export async function formatting(kit: FamilyKit): Promise<void> {
-  const { win, js, say, smoke, shoot, step } = kit;
+  const { js, say, shot, step } = kit;
   const { seen, key, insert, menu, press, choose, drag, showChanges } = handsOn(kit);
   const reads = seen<FormatReading>(READ_FORMAT);
-  const shot = (name: string): Promise<void> => smoke.shot(name, shoot(win));
   const look = (ref: string): Promise<LookReading> => js(readLook(ref));
   const lookUntil = (ref: string, passes: (look: LookReading) => boolean): Promise<LookReading> =>
     until(() => look(ref), passes);

@@ -8,10 +8,9 @@ import type { FamilyKit } from '../types.ts';
 const SUMS = 'SUM SUMIF SUMIFS SUMPRODUCT SUMSQ SUMX2MY2 SUMX2PY2 SUMXMY2';
 
 export async function formulasLive(kit: FamilyKit): Promise<void> {
-  const { win, js, say, smoke, shoot, step } = kit;
+  const { js, say, shot, step } = kit;
   const { seen, key, insert, menu, press, pressAt, pressCell, spotOf, drag, choose } = handsOn(kit);
   const reads = seen<FormulaReading>(READ_FORMULA);
-  const shot = (name: string): Promise<void> => smoke.shot(name, shoot(win));
   const typed = (text: string): Promise<FormulaReading> => reads(({ typing }) => typing?.text === text);
   const drawnAs = (ref: string, text: string): Promise<FormulaReading> => reads(({ drawn }) => drawn[ref] === text);
 

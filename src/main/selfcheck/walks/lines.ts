@@ -19,10 +19,9 @@ const CELL_ITEMS = [
 ];
 
 export async function linesLive(kit: FamilyKit): Promise<void> {
-  const { win, js, say, smoke, shoot, step } = kit;
+  const { js, say, shot, step } = kit;
   const { seen, menu, press, pressAt, choose, showChanges, undoOne } = handsOn(kit);
   const reads = seen<LinesReading>(READ_LINES);
-  const shot = (name: string): Promise<void> => smoke.shot(name, shoot(win));
   const rightClick = async (kind: 'row' | 'col', words: string): Promise<void> =>
     pressAt(await js(headAt(kind, words)), { button: 'right' });
   async function cellbarOf(ref: string, want: string): Promise<string> {

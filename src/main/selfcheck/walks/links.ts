@@ -42,10 +42,9 @@ const READ = probe(`
   };`);
 
 export async function linksLive(kit: FamilyKit): Promise<void> {
-  const { win, say, smoke, shoot, step, js } = kit;
+  const { say, shot, step, js } = kit;
   const { seen, menu, press, choose, key, insert } = handsOn(kit);
   const reads = seen<Reading>(READ);
-  const shot = (name: string): Promise<void> => smoke.shot(name, shoot(win));
   /** Types over what a box holds. */
   const fill = async (box: string, text: string): Promise<void> => {
     await js(`document.getElementById('linker-${box}').select()`);

@@ -41,10 +41,9 @@ function journals(folder: string): readonly string[] {
 }
 
 export async function lockingLive(kit: FamilyKit): Promise<void> {
-  const { ctx, win, js, say, smoke, shoot, step } = kit;
+  const { ctx, js, say, shot, step } = kit;
   const { seen, key, menu, press, choose } = handsOn(kit);
   const reads = seen<LockingReading>(READ_LOCKING);
-  const shot = (name: string): Promise<void> => smoke.shot(name, shoot(win));
   const { password, near } = corpusJson<{ readonly password: string; readonly near: string }>('locking/passwords.json');
   const fill = (first: string, second = first): Promise<unknown> =>
     js(`(() => {

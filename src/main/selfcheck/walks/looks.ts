@@ -15,10 +15,9 @@ const SCREEN = { dpr: 1.5 } as const;
 const COLUMN = 96;
 
 export async function looksLive(kit: FamilyKit): Promise<void> {
-  const { ctx, win, js, say, smoke, shoot, step } = kit;
+  const { ctx, win, js, say, shot, step } = kit;
   const { seen, menu, press, choose, key } = handsOn(kit);
   const reads = seen<LooksReading>(READ_LOOKS);
-  const shot = (name: string): Promise<void> => smoke.shot(name, shoot(win));
   const showSheet = (name: string): Promise<void> =>
     js(
       `document.querySelector('#sheet-tabs [data-index="' + __calvora.sheets.findIndex(({ name }) => name === ${JSON.stringify(name)}) + '"]').click()`,
@@ -43,9 +42,11 @@ export async function looksLive(kit: FamilyKit): Promise<void> {
   const list = (entries: readonly string[]): string => entries.join(' | ');
 
   let asked = 0;
-  ctx.setConfirmJoin(async () => {
-    asked += 1;
-    return false;
+  ctx.program.answer({
+    confirmJoin: async () => {
+      asked += 1;
+      return false;
+    },
   });
   await openCopy(kit, corpusPath('looks.xlsx', 'looks'), 'Looks test.xlsx');
   let now = await js<LooksReading>(READ_LOOKS);

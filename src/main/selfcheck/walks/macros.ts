@@ -74,13 +74,12 @@ const COUNTER = [
 const same = (a: unknown, b: unknown): boolean => JSON.stringify(a) === JSON.stringify(b);
 
 export async function macrosLive(kit: FamilyKit): Promise<void> {
-  const { ctx, win, js, say, smoke, shoot, step } = kit;
+  const { ctx, js, say, shot, step } = kit;
   const { seen, menu, press, key, choose } = handsOn(kit);
   const reads = seen<Reading>(READ);
   const changes = seen<string[]>(READ_CHANGES);
   const note = seen<string>(READ_NOTE);
   const record = seen<[words: string, pressed: string]>(READ_RECORD);
-  const shot = (name: string): Promise<void> => smoke.shot(name, shoot(win));
   const open = (file: string, name: string): Promise<string> => openCopy(kit, corpusPath(file, 'macros'), name);
   const texts = (...refs: readonly string[]): Promise<string[]> =>
     js(
@@ -107,9 +106,11 @@ export async function macrosLive(kit: FamilyKit): Promise<void> {
 
   const asked: (readonly [book: string, macro: string])[] = [];
   let agrees = false;
-  ctx.setConfirmMacros(async ({ label }, macro) => {
-    asked.push([label, macro]);
-    return agrees;
+  ctx.program.answer({
+    confirmMacros: async ({ label }, macro) => {
+      asked.push([label, macro]);
+      return agrees;
+    },
   });
 
   await step(1, async () => {
@@ -233,9 +234,9 @@ export async function macrosLive(kit: FamilyKit): Promise<void> {
     );
     say(same(made, ['Ran the macro TypedIn']), 'as one change', made.join());
     say(
-      ctx.trustedMacros().some(({ path }) => path.endsWith('Run test.xlsm')),
+      ctx.program.trustedMacros().some(({ path }) => path.endsWith('Run test.xlsm')),
       'the workbook is kept as one whose macros may run',
-      JSON.stringify(ctx.trustedMacros()),
+      JSON.stringify(ctx.program.trustedMacros()),
     );
     await shot('macros-ran');
 

@@ -7,10 +7,9 @@ import type { FamilyKit } from '../types.ts';
 const CHECKED = 'Checked: agrees with the bank';
 
 export async function notesLive(kit: FamilyKit): Promise<void> {
-  const { win, js, say, smoke, shoot, step } = kit;
+  const { js, say, shot, step } = kit;
   const { seen, menu, press, key, insert, choose } = handsOn(kit);
   const reads = seen<NoteReading>(READ_NOTE);
-  const shot = (name: string): Promise<void> => smoke.shot(name, shoot(win));
 
   const copy = await openCopy(kit, corpusPath('notes.xlsx'), 'Notes test.xlsx');
 

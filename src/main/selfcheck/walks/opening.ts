@@ -27,16 +27,15 @@ const FOLDER = dirname(corpusPath('plain.xlsx'));
 const REFUSED = ['protected.xlsx', 'Old budget.xls', 'Old budget.xlsx'];
 
 export async function openingLive(kit: FamilyKit): Promise<void> {
-  const { ctx, win, js, say, smoke, shoot, step, scratch, openAndDraw } = kit;
+  const { ctx, win, js, say, shot, step, scratch, openAndDraw } = kit;
   const { seen, menu, press } = handsOn(kit);
-  const shot = (name: string): Promise<void> => smoke.shot(name, shoot(win));
   const recent = seen<readonly Recent[]>(READ_RECENT);
   const tell = (answer: OpenAnswer): void => win.send('qor:workbook-opened', answer);
   const reasonOf = (answer: OpenAnswer): string => ('reason' in answer && answer.reason) || '';
   const labels = (rows: readonly Recent[]): readonly string[] => rows.map(({ label }) => label);
   const buttonOf = (action: string, { handle }: Recent): string =>
     `#recent [data-action="${action}"][data-handle="${handle}"]`;
-  ctx.setConfirm(async () => 'discard');
+  ctx.program.answer({ confirmUnsaved: async () => 'discard' });
 
   /** What is wrong with how a file opened; null when it is drawn, asked about, or refused with a reason. */
   async function faultOf(name: string): Promise<string | null> {

@@ -17,10 +17,9 @@ const LETTER = 0.773;
 const PRINTING = 60_000;
 
 export async function pagesLive(kit: FamilyKit): Promise<void> {
-  const { ctx, js, say, scratch, smoke, shoot, win, step } = kit;
+  const { ctx, js, say, scratch, smoke, shot, step } = kit;
   const { seen, menu, key, press } = handsOn(kit);
   const reads = seen<PagesReading>(READ_PAGES);
-  const shot = (name: string): Promise<void> => smoke.shot(name, shoot(win));
 
   async function toSheet(name: string): Promise<void> {
     await js(`[...document.querySelectorAll('#sheet-tabs button[data-index]')]
@@ -144,7 +143,7 @@ export async function pagesLive(kit: FamilyKit): Promise<void> {
   await step(8, async () => {
     await toSheet('manual');
     const target = smoke.placeFor('manual.pdf') ?? join(scratch, 'manual.pdf');
-    ctx.setPdfTarget(() => target);
+    ctx.program.shell.outlets.pdfTarget = () => target;
     await menu('save-pdf');
     now = await reads(({ note }) => note.includes('pages are in manual.pdf'), PRINTING);
     say(now.note.includes('The 24 pages are in manual.pdf'), '⭐ a PDF copy says how many pages it has', now.note);
@@ -157,18 +156,18 @@ export async function pagesLive(kit: FamilyKit): Promise<void> {
   });
   await step(9, async () => {
     let handed = 0;
-    ctx.setPrintStop(pages => {
+    ctx.program.shell.outlets.printStop = pages => {
       handed = pages;
       return { ok: true, pages };
-    });
+    };
     await menu('print');
     now = await reads(({ note }) => note.includes('went to the printer'), PRINTING);
     say(handed === 24 && now.note.includes('24 pages went to the printer'), '⭐ the printer is handed every page', {
       handed,
       note: now.note,
     });
-    ctx.setPrintStop(null);
-    ctx.setPdfTarget(null);
+    ctx.program.shell.outlets.printStop = null;
+    ctx.program.shell.outlets.pdfTarget = null;
   });
   await step(10, async () => {
     const elsewhere = 'Excel may end these pages elsewhere.';

@@ -13,10 +13,9 @@ const BREAKS =
   '<rowBreaks count="1" manualBreakCount="1"><brk id="10" max="16383" man="1"/></rowBreaks><colBreaks count="1" manualBreakCount="1"><brk id="2" max="1048575" man="1"/></colBreaks>';
 
 export async function paperLive(kit: FamilyKit): Promise<void> {
-  const { ctx, js, say, smoke, shoot, win, step } = kit;
+  const { ctx, js, say, shot, step } = kit;
   const { seen, menu, key, press, insert, choose } = handsOn(kit);
   const reads = seen<PaperReading>(READ_PAPER);
-  const shot = (name: string): Promise<void> => smoke.shot(name, shoot(win));
   const shows = (box: string) => (now: PaperReading) => now.window !== null && box in now.window.boxes;
   const tab = async (name: string, box: string): Promise<PaperReading> => {
     await press(`#paper-tabs [data-tab="${name}"]`);

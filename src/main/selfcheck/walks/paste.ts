@@ -6,10 +6,9 @@ import type { Spot } from '../probes/index.ts';
 import type { FamilyKit } from '../types.ts';
 
 export async function pasteLive(kit: FamilyKit): Promise<void> {
-  const { win, js, say, smoke, shoot, step } = kit;
+  const { win, js, say, shot, step } = kit;
   const { seen, menu, boxOf, drag, choose, key } = handsOn(kit);
   const reads = seen<PasteReading>(READ_PASTE);
-  const shot = (name: string): Promise<void> => smoke.shot(name, shoot(win));
   const copied = async (): Promise<void> => {
     await win.edit('copy');
     await reads(({ ants }) => ants > 0);

@@ -24,10 +24,9 @@ const WIDE = 2160;
 const COPY = 'Tabs test.xlsx';
 
 export async function ribbonLive(kit: FamilyKit): Promise<void> {
-  const { ctx, win, js, say, smoke, shoot, step } = kit;
+  const { ctx, win, js, say, shot, step } = kit;
   const { seen, menu, press, choose } = handsOn(kit);
   const reads = seen<RibbonReading>(READ_RIBBON);
-  const shot = (name: string): Promise<void> => smoke.shot(name, shoot(win));
   const click = (selector: string): Promise<void> =>
     js(`void document.querySelector(${JSON.stringify(selector)}).click()`);
   const send = (selector: string, type: string, event: object): Promise<void> => {
@@ -254,7 +253,7 @@ export async function ribbonLive(kit: FamilyKit): Promise<void> {
 
   await step(26, async () => {
     await click('#tab-sheet');
-    ctx.setConfirm(async () => 'discard');
+    ctx.program.answer({ confirmUnsaved: async () => 'discard' });
     await openAndDraw(kit, corpusPath('template.xltx'));
     now = await reads(reading => onTab(reading) === 'screen');
     const usable = now.tabs.filter(({ hidden }) => !hidden).map(({ key }) => key);

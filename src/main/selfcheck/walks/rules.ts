@@ -21,10 +21,9 @@ const isPlain = (fill: string | null): boolean => fill === 'rgba(0, 0, 0, 0)' ||
 const isBold = ({ weight }: LookReading): boolean => Number(weight) >= 600;
 
 export async function rulesLive(kit: FamilyKit): Promise<void> {
-  const { ctx, win, js, say, smoke, shoot, step } = kit;
+  const { ctx, js, say, shot, step } = kit;
   const { seen, menu, key, press, choose, boxOf, write } = handsOn(kit);
   const reads = seen<RoundReading>(READ_ROUND);
-  const shot = (name: string): Promise<void> => smoke.shot(name, shoot(win));
   const look = (ref: string): Promise<LookReading> => js(readLook(ref));
   const lookUntil = (ref: string, passes: (look: LookReading) => boolean): Promise<LookReading> =>
     until(() => look(ref), passes);
@@ -37,7 +36,7 @@ export async function rulesLive(kit: FamilyKit): Promise<void> {
         texts => (texts[ref] ?? '') === want,
       )
     )[ref] ?? '';
-  ctx.setConfirm(async () => 'discard');
+  ctx.program.answer({ confirmUnsaved: async () => 'discard' });
 
   // ---- A formula in words ----
 

@@ -31,9 +31,8 @@ const itemsOf = (menu: Menu): string[] =>
   });
 
 export async function screen(kit: FamilyKit): Promise<void> {
-  const { ctx, win, js, say, smoke, shoot, step } = kit;
+  const { ctx, win, js, say, shot, step } = kit;
   const { press, choose, menu } = handsOn(kit);
-  const shot = (name: string): Promise<void> => smoke.shot(name, shoot(win));
   const open = (name: string): Promise<OpenAnswer> => openAndDraw(kit, corpusPath(name));
   const grid = (): Promise<GridReading> => js(READ_GRID);
   const barAt = (ref: string): Promise<CellBarReading> =>
@@ -59,7 +58,7 @@ export async function screen(kit: FamilyKit): Promise<void> {
 
   await step(1, async () => {
     // A walk before this one leaves its workbook open, and many on the list.
-    ctx.setConfirm(async () => 'discard');
+    ctx.program.answer({ confirmUnsaved: async () => 'discard' });
     if (await js('__calvora.book !== null')) await menu('close-workbook');
     const start = await until(
       async () => {

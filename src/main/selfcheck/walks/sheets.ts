@@ -8,10 +8,9 @@ import { READ_TABS, type TabsReading, tabAt } from '../probes/tabs.ts';
 import type { FamilyKit } from '../types.ts';
 
 export async function sheetsLive(kit: FamilyKit): Promise<void> {
-  const { win, js, say, smoke, shoot, step } = kit;
+  const { js, say, shot, step } = kit;
   const { seen, key, insert, menu, press, pressAt, mouse, choose, showChanges, undoOne } = handsOn(kit);
   const reads = seen<TabsReading>(READ_TABS);
-  const shot = (name: string): Promise<void> => smoke.shot(name, shoot(win));
   const line = (tabs: readonly string[]): string => tabs.join(', ');
   const tab = (at: number): Promise<void> => press(`#sheet-tabs [data-index="${at}"]`);
   const place = (name: string): Promise<(Spot & { top: number }) | null> => js(tabAt(name));

@@ -17,7 +17,7 @@ const FIGURES = [
 ] as const;
 
 export async function siteLive(kit: FamilyKit): Promise<void> {
-  const { win, js, say, smoke, shoot, step } = kit;
+  const { win, js, say, shot, step } = kit;
   const { choose, write, showChanges } = handsOn(kit);
   const { width, height } = win.geometry();
   const changes = (count: number): Promise<number> =>
@@ -34,10 +34,7 @@ export async function siteLive(kit: FamilyKit): Promise<void> {
   await showChanges();
   await choose('D25');
   const listed = await changes(FIGURES.length);
-  await smoke.shot('site-workbook', async () => {
-    await shoot(win)();
-    return win.driver.capture(PICTURE);
-  });
+  await shot('site-workbook', PICTURE);
   await step(7, async () => say(listed === FIGURES.length, 'the list holds the three figures that were typed', listed));
   await resize(kit, width, height);
 }

@@ -46,10 +46,9 @@ const READ = probe(`
   };`);
 
 export async function summaryLive(kit: FamilyKit): Promise<void> {
-  const { win, say, smoke, shoot, step, js } = kit;
+  const { say, shot, step, js } = kit;
   const { seen, menu, press, choose, key } = handsOn(kit);
   const reads = seen<Reading>(READ);
-  const shot = (name: string): Promise<void> => smoke.shot(name, shoot(win));
   const pick = (list: string, value: string): Promise<unknown> =>
     js(`document.getElementById('summarer-${list}').value = ${JSON.stringify(value)}`);
 

@@ -16,10 +16,9 @@ const isIn = (line: TabBox | null, box: TabBox | null | undefined): boolean =>
 const middle = ({ left, right, top, bottom }: TabBox): Spot => ({ x: (left + right) / 2, y: (top + bottom) / 2 });
 
 export async function tabsLive(kit: FamilyKit): Promise<void> {
-  const { ctx, win, js, say, smoke, shoot, step } = kit;
+  const { ctx, win, js, say, shot, step } = kit;
   const { seen, menu, key, mouse, press, pressAt, choose } = handsOn(kit);
   const reads = seen<TabLineReading>(READ_TAB_LINE);
-  const shot = (name: string): Promise<void> => smoke.shot(name, shoot(win));
   const focusGrid = (): Promise<void> => js(`void document.getElementById('grid').focus()`);
   const isAt = (left: number, start: number | undefined): boolean => Math.abs(left - (start ?? 1e9)) <= 1;
   const line = (now: TabLineReading): string =>
@@ -40,7 +39,7 @@ export async function tabsLive(kit: FamilyKit): Promise<void> {
 
   // ---- 33 sheets ----
 
-  ctx.setConfirm(async () => 'discard');
+  ctx.program.answer({ confirmUnsaved: async () => 'discard' });
   await openCorpus(kit, 'tabs', 'many.xlsx', 'sum');
   let now = await reads(({ count, steps }) => count === 33 && steps !== null);
   await step(1, async () => {

@@ -8,11 +8,10 @@ import type { FamilyKit } from '../types.ts';
 type Answer = { readonly ok: boolean; readonly why?: string | null };
 
 export async function tidyLive(kit: FamilyKit): Promise<void> {
-  const { ctx, win, js, say, smoke, shoot, step } = kit;
+  const { ctx, js, say, shot, step } = kit;
   const { seen, menu, boxOf, press, choose, key } = handsOn(kit);
   const reads = seen<TidyReading>(READ_TIDY);
   const draws = seen<DrawnTexts>(READ_DRAWN);
-  const shot = (name: string): Promise<void> => smoke.shot(name, shoot(win));
   const open = (folder: string, sheet: string): Promise<void> =>
     openCorpus(kit, folder, `${folder}-before.xlsx`, sheet);
   const texts = (drawn: DrawnTexts, ...refs: readonly string[]): string =>
@@ -27,7 +26,7 @@ export async function tidyLive(kit: FamilyKit): Promise<void> {
   const done = (word: string): Promise<TidyReading> =>
     reads(({ window, changes }) => window === null && changes.some(change => change.includes(word)));
 
-  ctx.setConfirm(async () => 'discard');
+  ctx.program.answer({ confirmUnsaved: async () => 'discard' });
 
   // ---- Sift ---------------------------------------------------------------------------------------------------------------
   await open('sift', 'value-one');

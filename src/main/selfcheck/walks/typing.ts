@@ -12,10 +12,9 @@ import type { FamilyKit } from '../types.ts';
 const HASHES = /^#+$/;
 
 export async function typing(kit: FamilyKit): Promise<void> {
-  const { ctx, win, js, say, smoke, shoot, step } = kit;
+  const { ctx, js, say, shot, step } = kit;
   const { seen, key, insert, menu, press, choose } = handsOn(kit);
   const reads = seen<TypingReading>(READ_TYPING);
-  const shot = (name: string): Promise<void> => smoke.shot(name, shoot(win));
   const drawnAs = (passes: (texts: DrawnTexts) => boolean): Promise<DrawnTexts> =>
     until(() => js<DrawnTexts>(READ_DRAWN), passes);
   const listed = ({ changes }: TypingReading): string => changes.join(' | ');
@@ -261,9 +260,11 @@ export async function typing(kit: FamilyKit): Promise<void> {
     await key('Enter');
     await reads(({ dirty, editing }) => dirty === true && !editing);
     let asked = 0;
-    ctx.setConfirm(async () => {
-      asked++;
-      return 'cancel';
+    ctx.program.answer({
+      confirmUnsaved: async () => {
+        asked++;
+        return 'cancel';
+      },
     });
     const answer = await ctx.openPath(corpusPath('plain.xlsx'));
     const label = await js<string>('__calvora.book.label');
@@ -274,7 +275,7 @@ export async function typing(kit: FamilyKit): Promise<void> {
     );
   });
   await step(23, async () => {
-    ctx.setConfirm(async () => 'discard');
+    ctx.program.answer({ confirmUnsaved: async () => 'discard' });
     await openAndDraw(kit, corpusPath('template.xltx'));
     await choose('B2');
     await key('5');

@@ -43,10 +43,10 @@ const ON_ITS_WAY = `Version ${FOUND} is on its way. It installs when you close C
 const READY = `Version ${FOUND} is ready. Installing it closes Calvora and opens it again.`;
 const BEHIND = 'Updates are not installed while a check runs behind the screen.';
 
-export async function updatesLive({ ctx, win, js, say, smoke, shoot, step }: FamilyKit): Promise<void> {
+export async function updatesLive({ ctx, win, js, say, shot, step }: FamilyKit): Promise<void> {
   const { seen, press } = handsOn({ win, js });
   const reads = seen<UpdateReading>(READ_UPDATE);
-  const updater = ctx.updater();
+  const updater = ctx.program.updater;
   const fetchesNothing = (): boolean => updater.ready === null && updater.fetching === null;
   const kept = (): Promise<boolean> => js('qor.about().then(({ updates }) => updates.onClose)');
   const open = async (): Promise<UpdateReading> => {
@@ -85,7 +85,7 @@ export async function updatesLive({ ctx, win, js, say, smoke, shoot, step }: Fam
       'the switch sits close under the line',
       `${now.gap}; ${now.height}`,
     );
-    await smoke.shot('updates-switch', shoot(win));
+    await shot('updates-switch');
     await close();
   });
   await step(3, async () => {
@@ -98,7 +98,7 @@ export async function updatesLive({ ctx, win, js, say, smoke, shoot, step }: Fam
       '⭐ a version found in the background is said once, in one line',
       note,
     );
-    await smoke.shot('updates-note', shoot(win));
+    await shot('updates-note');
   });
   await step(4, async () => {
     now = await open();
@@ -124,7 +124,7 @@ export async function updatesLive({ ctx, win, js, say, smoke, shoot, step }: Fam
       'switched on again, ⛔ and still nothing is fetched',
       `${now.line} ${on}`,
     );
-    await smoke.shot('updates-ready', shoot(win));
+    await shot('updates-ready');
   });
   await step(7, async () => {
     const before = now.line;

@@ -12,10 +12,9 @@ const SHEET = 'gridlines-off';
 const COLUMN = 96;
 
 export async function viewLive(kit: FamilyKit): Promise<void> {
-  const { ctx, win, js, say, smoke, shoot, scratch, step } = kit;
+  const { ctx, js, say, shot, scratch, step } = kit;
   const { seen, menu, mouse, press, pressAt, choose, drag, boxOf } = handsOn(kit);
   const reads = seen<ViewReading>(READ_VIEW);
-  const shot = (name: string): Promise<void> => smoke.shot(name, shoot(win));
   const head = ({ colHeads }: ViewReading, text: string) => colHeads.find(one => one.text === text);
   const middleOf = (selector: string): Promise<Spot> =>
     js(`(() => {
@@ -38,7 +37,7 @@ export async function viewLive(kit: FamilyKit): Promise<void> {
   const pinned = ({ parts }: ViewReading): string => `${parts.pinned.rows} rows, ${parts.pinned.cols} columns`;
   const list = ({ changes }: ViewReading): string => changes.join(' | ');
 
-  ctx.setConfirm(async () => 'discard');
+  ctx.program.answer({ confirmUnsaved: async () => 'discard' });
   const dpr = await js<number>('devicePixelRatio');
   await openCorpus(kit, 'view', 'view-before.xlsx', SHEET);
   let now = await reads(({ parts }) => parts.zoom === 100);
