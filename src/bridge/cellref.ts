@@ -9,6 +9,10 @@ export function colName(n: number): string {
   return name;
 }
 
+/** A column's letters as its number; 0 for none. */
+export const colOf = (letters: string): number =>
+  [...letters.toUpperCase()].reduce((col, letter) => col * 26 + letter.charCodeAt(0) - 64, 0);
+
 export const cellRef = (row: number, col: number): string => `${colName(col)}${row}`;
 
 /**

@@ -1,6 +1,7 @@
 /** The window's one grid: made when the first sheet is shown, kept for the page's life. */
-import { create } from '../grid/index.ts';
-import type { Grid, GridOptions } from '../grid/types.ts';
+
+import { create, type Grid } from '../grid/index.ts';
+import type { GridOptions } from '../grid/types.ts';
 import { $ } from './elements.ts';
 import { state } from './state.ts';
 import type { Feature } from './types.ts';

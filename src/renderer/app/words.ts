@@ -1,6 +1,6 @@
 /** How the page writes sheets, columns and blocks. */
 
-import { cellRef, colName } from '../../bridge/cellref.ts';
+import { cellRef, colName, colOf } from '../../bridge/cellref.ts';
 import type { Area } from '../../bridge/types.ts';
 
 /** Corner to corner, both always written. */
@@ -12,8 +12,7 @@ export function areaOf(ref: string): Area | null {
   const corners = /^([A-Z]{1,3})(\d+)(?::([A-Z]{1,3})(\d+))?$/.exec(ref);
   if (corners === null) return null;
   const [, from, top, to = from, bottom = top] = corners;
-  const col = (letters: string): number => [...letters].reduce((sum, one) => sum * 26 + one.charCodeAt(0) - 64, 0);
-  return { top: Number(top), left: col(from!), bottom: Number(bottom), right: col(to!) };
+  return { top: Number(top), left: colOf(from!), bottom: Number(bottom), right: colOf(to!) };
 }
 
 /** "row 5", "rows 5 to 7", "column C", "columns C to D". */

@@ -3,7 +3,7 @@
  * beside them, a split's own scrollbars and bars. Styles are set by property only; the page's policy allows no others.
  */
 import type { GridClass } from '../../bridge/names.ts';
-import { type Geometry, headSize, type Screen } from './geometry.ts';
+import { type Geometry, headSize } from './geometry.ts';
 import { scrollAxis } from './scroll.ts';
 import type { Box, GridState } from './types.ts';
 
@@ -128,17 +128,6 @@ export function makeElements(host: HTMLElement) {
 }
 
 /** One way of one scrolling box, at a place of the sheet. */
-type ScrollPart = {
-  /** How far it is scrolled, in sheet pixels. */
-  readonly position: () => number;
-  readonly moveTo: (position: number) => void;
-  /** The box was scrolled; answers whether the sheet moves. */
-  readonly heard: () => boolean;
-  /** Puts the scrollbar where the position is, once a scroll has come to rest. */
-  readonly settle: () => void;
-  readonly resize: (length: number, visible: number) => void;
-};
-
 function scrollPart(
   box: { scrollLeft: number; scrollTop: number },
   spacer: HTMLElement,
@@ -147,14 +136,17 @@ function scrollPart(
 ) {
   const axis = scrollAxis(sharp);
   const offset = way === 'x' ? 'scrollLeft' : 'scrollTop';
+  /** Puts the scrollbar where the position is, once a scroll has come to rest. */
   const settle = (): void => {
     box[offset] = axis.moveTo(axis.position());
   };
   return {
+    /** How far it is scrolled, in sheet pixels. */
     position: axis.position,
     moveTo(position: number): void {
       box[offset] = axis.moveTo(position);
     },
+    /** The box was scrolled; answers whether the sheet moves. */
     heard: () => axis.heard(box[offset]),
     settle,
     resize(length: number, visible: number): void {
@@ -164,16 +156,6 @@ function scrollPart(
   };
 }
 
-export type GridScreen = Screen & {
-  readonly across: ScrollPart;
-  readonly down: ScrollPart;
-  /** A split's first parts. */
-  readonly leadAcross: ScrollPart;
-  readonly leadDown: ScrollPart;
-  /** Takes the sheet's length past its first parts, and measures what shows of it. */
-  readonly resize: (w: number, h: number) => void;
-};
-
 /** Lines on paper are whole dots of the printer, of which so many make a CSS pixel: 300 an inch. */
 const PRINTER_DOTS = 300 / 96;
 
@@ -181,7 +163,7 @@ const PRINTER_DOTS = 300 / 96;
  * What the geometry knows of the elements, kept so that drawing never has to measure. On paper nothing is measured at all:
  * hundreds of pages would each be laid out again and again.
  */
-export function makeScreen({ host, scroller, spacer, leadAcross, leadDown }: Elements, still = false): GridScreen {
+export function makeScreen({ host, scroller, spacer, leadAcross, leadDown }: Elements, still = false) {
   const dpr = (): number => (still ? PRINTER_DOTS : window.devicePixelRatio || 1);
   const sharp = (length: number): number => Math.round(length * dpr()) / dpr();
   const scrolled = still ? { scrollLeft: 0, scrollTop: 0 } : scroller;
@@ -199,15 +181,17 @@ export function makeScreen({ host, scroller, spacer, leadAcross, leadDown }: Ele
     height: () => height,
     scrollX: across.position,
     scrollY: down.position,
-    scrollTo(x, y) {
+    scrollTo(x: number | null, y: number | null): void {
       if (x !== null) across.moveTo(x);
       if (y !== null) down.moveTo(y);
     },
     across,
     down,
+    /** A split's first parts. */
     leadAcross: scrollPart(leadAcross.box, leadAcross.spacer, 'x', sharp),
     leadDown: scrollPart(leadDown.box, leadDown.spacer, 'y', sharp),
-    resize(w, h) {
+    /** Takes the sheet's length past its first parts, and measures what shows of it. */
+    resize(w: number, h: number): void {
       width = widthOf(scroller);
       height = heightOf(scroller);
       across.resize(w, width);
@@ -215,6 +199,8 @@ export function makeScreen({ host, scroller, spacer, leadAcross, leadDown }: Ele
     },
   };
 }
+
+export type GridScreen = ReturnType<typeof makeScreen>;
 
 /** Half the width of a split bar's line. */
 export const BAR = 2;

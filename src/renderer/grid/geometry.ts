@@ -337,7 +337,6 @@ export function makeGeometry(state: GridState, screen: Screen) {
     unzoomed,
     scaled,
     pad,
-    zl,
     prefix,
     sums,
     X,

@@ -4,7 +4,7 @@
  */
 
 import { colName } from '../../bridge/cellref.ts';
-import type { Cell, Look } from '../../bridge/types.ts';
+import type { Look } from '../../bridge/types.ts';
 import { makeBackdrop } from './backdrop.ts';
 import { makeBoxes } from './boxes.ts';
 import { makeCellBlocks } from './cellblocks.ts';
@@ -30,21 +30,23 @@ import { makeTraces } from './traces.ts';
 import type {
   Area,
   Box,
-  Grid,
   GridBlock,
   GridOptions,
   GridPlace,
   GridSources,
   GridView,
   Outline,
-  OutlineDrawn,
-  PartsDrawn,
+  PageMap,
+  Place,
+  RefMark,
+  SelectHow,
   SheetThing,
+  TraceArrow,
   VisibleCells,
 } from './types.ts';
 import { makeWarnings } from './warnings.ts';
 
-export function create(host: HTMLElement, options: GridOptions = {}): Grid {
+export function create(host: HTMLElement, options: GridOptions = {}) {
   const state = new GridState();
   const elements = makeElements(host);
   const screen = makeScreen(elements, options.still);
@@ -358,8 +360,9 @@ export function create(host: HTMLElement, options: GridOptions = {}): Grid {
 
   const all = (selector: string): HTMLElement[] => [...host.querySelectorAll<HTMLElement>(selector)];
 
-  function partsDrawn(): PartsDrawn {
+  function partsDrawn() {
     const { frozenRows, frozenCols, pinTop, pinLeft, split, view } = state;
+    /** In the window's pixels; null while hidden. */
     const barBox = (bar: HTMLElement): DOMRect | null => (bar.hidden ? null : bar.getBoundingClientRect());
     return {
       pinned: { rows: frozenRows, cols: frozenCols, top: pinTop, left: pinLeft },
@@ -372,7 +375,7 @@ export function create(host: HTMLElement, options: GridOptions = {}): Grid {
     };
   }
 
-  function outlineDrawn(): OutlineDrawn {
+  function outlineDrawn() {
     const buttons = all('.g-out-btn').map(({ dataset, textContent }) => ({
       axis: dataset['axis'] ?? '',
       at: Number(dataset['at']),
@@ -447,38 +450,45 @@ export function create(host: HTMLElement, options: GridOptions = {}): Grid {
   }
 
   return {
+    /** The main part's cells after each draw; null before the first. */
     get visible() {
       return visible;
     },
+    /** `slices`: it is a slicer or a timeline. */
     chosenThing() {
       const object = state.things.find(({ id }) => state.thing !== null && id === state.thing.id);
       if (object === undefined) return null;
       return { id: state.thing!.id, name: object.name, kind: object.kind, slices: object.group?.slices === true };
     },
-    chooseThing(id) {
+    chooseThing(id: number | null) {
       const object = state.things.find(one => one.id === id);
       if (object === undefined || typeof object.id !== 'number') things.chooseThing(null);
       else showThing(object);
     },
-    chooseThingNamed(name) {
+    /** Chooses the picture, shape or chart of a name and shows it; false where none has that name. */
+    chooseThingNamed(name: string) {
       const wanted = name.toLowerCase();
       const object = state.things.find(one => !one.hidden && one.name?.toLowerCase() === wanted);
       if (typeof object?.id !== 'number') return false;
       showThing(object);
       return true;
     },
-    coversEnd(row, col) {
+    /** Whether a picture, shape or chart lies over a cell's last corner. */
+    coversEnd(row: number, col: number) {
       return things.isOver(geometry.X(col + 1) - geometry.X(1) - 1, geometry.Y(row + 1) - geometry.Y(1) - 1);
     },
+    /** What was dropped somewhere is drawn where the sheet has it. */
     settleThing() {
       if (state.thingDropped === null) return;
       state.thingDropped = null;
       schedule();
     },
+    /** Asks for every chart afresh; each keeps its picture until the new one comes. */
     redrawCharts() {
       things.freshCharts();
       schedule();
     },
+    /** The middle of what the main part shows, in points at 100% from the sheet's corner. */
     middle() {
       const points = (length: number): number => (length / state.zoom) * 0.75;
       return {
@@ -486,8 +496,9 @@ export function create(host: HTMLElement, options: GridOptions = {}): Grid {
         y: points(geometry.mainY() - Y(1) + screen.height() / 2),
       };
     },
+    /** Draws a sheet afresh, with A1 chosen. */
     show,
-    setPages(map) {
+    setPages(map: PageMap | null) {
       state.pages = map !== null && map.pages?.length > 0 ? map : null;
       schedule();
     },
@@ -496,89 +507,116 @@ export function create(host: HTMLElement, options: GridOptions = {}): Grid {
       hand: all('.g-pages-hand').length,
       auto: all('.g-pages-auto').length,
     }),
+    /** Resolves once the page's rows, charts and pictures have come and been drawn. */
     showPage: makePrintedPage(state, { elements, screen, geometry, rows, things, draw, show }),
-    select(row, col, how) {
+    select(row: number, col: number, how?: SelectHow) {
       endDrag();
       selecting.select(row, col, how);
     },
     move: selecting.move,
+    /** Enter and Tab: inside a block the active cell moves within it. A row typed with Tab began in the column `from`. */
     advance: selecting.advance,
     rowBegan: selecting.rowBegan,
+    /** A block, whole lines too, with its active cell anywhere in it; nothing is scrolled. */
     chooseBlock: selecting.chooseBlock,
     chooseWhole: selecting.chooseWhole,
+    /** Ctrl+A: the data round the active cell, then every cell. */
     chooseAll: selecting.chooseAll,
     chooseRegion: selecting.chooseRegion,
+    /** The active cell goes round the block's corners; false where one cell is chosen. */
     nextCorner: selecting.nextCorner,
-    showCopied(area) {
+    showCopied(area: Area | null) {
       state.copied = area && { top: area.top, left: area.left, bottom: area.bottom, right: area.right };
       schedule();
     },
-    showRefs(list) {
+    showRefs(list: readonly RefMark[] | null) {
       state.refs = list ?? [];
       schedule();
     },
-    showTraces(list) {
+    showTraces(list: readonly TraceArrow[] | null) {
       state.traces = list ?? [];
       schedule();
     },
     traces: () => state.traces.map(arrow => ({ ...arrow })),
-    scrollTo({ row, col }) {
+    /** Scrolls the main part so that a cell stands in its corner. */
+    scrollTo({ row, col }: Place) {
       if (state.view === null) return;
       // Past the cell there has to be a window full of sheet, or it could not stand in the corner.
       if ([geometry.grow(row, col), geometry.fillFrom(row, col)].includes(true)) layoutPanes();
       backTo({ row, col, dx: 0, dy: 0 }, 1);
       schedule();
     },
+    /** Scrolls a cell into sight without choosing it. */
     reveal,
-    keepPoint: (x, y) => keepPoint(x, y, { elements, hits, cellBox, reveal, visible: () => visible }),
-    stepFrom: (row, col, dr, dc) => ({
+    /**
+     * Keeps what a point of the window is on. What it answers brings that back into sight, and says where the point is then; null
+     * for a point beside the sheet.
+     */
+    keepPoint: (x: number, y: number) => keepPoint(x, y, { elements, hits, cellBox, reveal, visible: () => visible }),
+    stepFrom: (row: number, col: number, dr: number, dc: number): Place => ({
       row: dr === 0 ? row : selecting.stepOver(row, dr, true),
       col: dc === 0 ? col : selecting.stepOver(col, dc, false),
     }),
-    kindAt(row, col) {
-      const cell: Cell | null = rows.cellAt(row, col);
-      return cell === null || cell[2] === '' ? null : cell[3];
-    },
     selected: () => {
       const { row, col } = selecting.activeCell();
       return { row, col, ref: refAt(row, col) };
     },
     range: block,
+    /** The same sheet after its lines, links, notes, threads or objects changed: selection and scroll stay. */
     relayout,
+    /**
+     * The next layout leaves a line where it stands on screen: the one named, else the first in sight; null names none any
+     * more. Without it the sheet stays scrolled as far as it was, whatever was hidden above.
+     */
     keepLine,
+    /** Draws at a zoom in percent, before the main process keeps it. */
     setZoom,
     zoom: () => Math.round(state.zoom * 100),
     place,
+    /** The sizes of `count` lines in this screen's pixels at 100%. */
     linesFrom,
+    /** The zoom in percent at which a block fits the window. */
     fitZoom,
     partsDrawn,
+    /** Asks for every row again; what is drawn stays until the answers come. */
     refresh() {
       state.pending = new Map();
       schedule();
     },
+    /** Resolves once the rows in sight have come. */
     async rowsCome() {
       // The rows of what is about to be drawn are asked for with that.
       if (state.raf !== 0) await new Promise(requestAnimationFrame);
       await rows.come();
     },
-    setLooks(looks) {
+    setLooks(looks?: readonly Look[] | null) {
       state.looks = looks ?? state.looks;
       redrawn();
     },
-    lookAt(row, col): Look | null {
+    lookAt(row: number, col: number): Look | null {
       const cell = rows.cellAt(row, col);
       return cell !== null ? rows.lookFor(cell[1]) : (state.looks[0] ?? null);
     },
-    fontOf: look => (look === null ? '' : text.fontFor(look).replace('px ', `px/${text.lineFor(look).height}px `)),
-    shiftOf: look => (look === null ? 0 : text.lineFor(look).shift),
+    /** The CSS font a look is drawn in at this zoom, with the height of its lines. */
+    fontOf: (look: Look | null) =>
+      look === null ? '' : text.fontFor(look).replace('px ', `px/${text.lineFor(look).height}px `),
+    /** How far its text is drawn below where the browser would put it in its line. */
+    shiftOf: (look: Look | null) => (look === null ? 0 : text.lineFor(look).shift),
+    /** A cell's place in the host's own pixels, whether in sight or not. */
     cellBox,
+    /** Whether something of this size shows in a cell's last corner, and no heading or pinned cell over it. */
     endShows,
     setOutline,
     outlineDrawn,
+    /** Every text drawn, by its cell's reference, read from the elements. */
     drawnText: () => Object.fromEntries(all('.g-txt').map(node => [node.dataset['ref'] ?? '', node.textContent])),
+    /** Drops the sheet: one that cannot be shown. */
     clear,
   };
 }
+
+/** The grid as the page drives it. */
+export type Grid = ReturnType<typeof create>;
 
 declare global {
   var QOR_GRID: { readonly create: typeof create; readonly colName: typeof colName };

@@ -1,13 +1,17 @@
 /** A press that waits is for the cell or the heading it was made on, wherever that stands when its turn comes. */
 import type { GridModules } from './modules.ts';
-import type { Grid } from './types.ts';
+import type { VisibleCells } from './types.ts';
 
 type KeptTools = Pick<GridModules, 'elements' | 'hits' | 'cellBox'> & {
-  readonly reveal: Grid['reveal'];
-  readonly visible: () => Grid['visible'];
+  readonly reveal: (row: number, col: number) => void;
+  readonly visible: () => VisibleCells | null;
 };
 
-export function keepPoint(x: number, y: number, tools: KeptTools): ReturnType<Grid['keepPoint']> {
+export function keepPoint(
+  x: number,
+  y: number,
+  tools: KeptTools,
+): (() => readonly [x: number, y: number] | null) | null {
   const { hits, cellBox, reveal, visible } = tools;
   const { host, scroller } = tools.elements;
   const spot = hits.spotAt(x, y);

@@ -13,7 +13,7 @@ import type { Texts } from './text.ts';
 import type { TextBoxes } from './textboxes.ts';
 import type { Things } from './things.ts';
 import type { makeTraces } from './traces.ts';
-import type { Grid, GridOptions } from './types.ts';
+import type { Box, GridOptions } from './types.ts';
 
 export type GridModules = {
   readonly options: GridOptions;
@@ -37,5 +37,5 @@ export type GridModules = {
   readonly layoutPanes: () => void;
   /** Lets go of what the mouse drags. */
   readonly endDrag: () => void;
-  readonly cellBox: Grid['cellBox'];
+  readonly cellBox: (row: number, col: number) => Box | null;
 };

@@ -147,18 +147,14 @@ export function listenToMouse(state: GridState, tools: MouseTools): void {
   }
 
   function pressHeading(spot: GridSpot, shift: boolean): void {
+    if (spot.on !== 'col' && spot.on !== 'row') return;
     const { whole, sel } = state;
-    if (spot.on === 'col') {
-      if (!shift) selecting.chooseWhole('cols', spot.col);
-      else if (whole === 'cols') selecting.chooseWhole('cols', null, spot.col, { extend: true });
-      else selecting.chooseWhole('cols', sel.col, spot.col, { active: sel });
-      state.dragging = 'cols';
-    } else if (spot.on === 'row') {
-      if (!shift) selecting.chooseWhole('rows', spot.row);
-      else if (whole === 'rows') selecting.chooseWhole('rows', null, spot.row, { extend: true });
-      else selecting.chooseWhole('rows', sel.row, spot.row, { active: sel });
-      state.dragging = 'rows';
-    }
+    const [kind, line, from] =
+      spot.on === 'col' ? (['cols', spot.col, sel.col] as const) : (['rows', spot.row, sel.row] as const);
+    if (!shift) selecting.chooseWhole(kind, line);
+    else if (whole === kind) selecting.chooseWhole(kind, null, line, { extend: true });
+    else selecting.chooseWhole(kind, from, line, { active: sel });
+    state.dragging = kind;
   }
 
   /** When the mouse went down on a cell, for as long as letting go of it there follows the cell's link; else nothing. */

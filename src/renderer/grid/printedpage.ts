@@ -1,7 +1,7 @@
 /** One printed page in place of the window: its own rows and columns, under the titles that each page repeats. */
 import { BLOCK } from './cellblocks.ts';
 import type { GridModules } from './modules.ts';
-import type { Grid, GridState } from './types.ts';
+import type { GridSources, GridState, GridView, PrintedPage } from './types.ts';
 
 /** A page whose rows never come is drawn with what came after so many looks for them, this far apart. */
 const LOOKS = 201;
@@ -9,16 +9,16 @@ const PAUSE = 15;
 
 type PageTools = Pick<GridModules, 'elements' | 'screen' | 'geometry' | 'rows' | 'things'> & {
   readonly draw: () => void;
-  readonly show: Grid['show'];
+  readonly show: (view: GridView, sources: GridSources) => void;
 };
 
 const count = (lines: readonly [number, number] | null): number => (lines === null ? 0 : lines[1] - lines[0] + 1);
 
-export function makePrintedPage(state: GridState, tools: PageTools): Grid['showPage'] {
+export function makePrintedPage(state: GridState, tools: PageTools) {
   const { elements, screen, geometry, rows, things, draw, show } = tools;
   const { host } = elements;
 
-  return async (view, sources, page) => {
+  return async (view: GridView, sources: GridSources, page: PrintedPage): Promise<void> => {
     host.classList.add('g-page');
     state.page = page;
     state.textScale = (page.scale ?? 100) / 100;

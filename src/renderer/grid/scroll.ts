@@ -11,22 +11,8 @@ const ENDS = 1_000_000;
 /** A step of the scrollbar longer than this is a drag of it: a pixel of a drag moves it by thousands. */
 const DRAG = 2_500;
 
-type ScrollAxis = {
-  /** How far the part is scrolled, in sheet pixels. */
-  readonly position: () => number;
-  /** Takes a new length of the sheet and of what shows of it; answers the spacer's length. */
-  readonly resize: (length: number, visible: number) => number;
-  /**
-   * Scrolls to a position, held within the sheet; answers where the scrollbar is to stand for it. With the position it
-   * has, that brings the scrollbar back in line once a scroll has come to rest.
-   */
-  readonly moveTo: (position: number) => number;
-  /** Hears where the scrollbar stands; answers whether the position changed. */
-  readonly heard: (offset: number) => boolean;
-};
-
 /** `round` brings a position to whole device pixels, so that what is drawn at it is sharp. */
-export function scrollAxis(round: (position: number) => number): ScrollAxis {
+export function scrollAxis(round: (position: number) => number) {
   let position = 0;
   let last = 0;
   let longest = 0;
@@ -47,20 +33,27 @@ export function scrollAxis(round: (position: number) => number): ScrollAxis {
   const held = (at: number): number => round(Math.max(0, Math.min(longest, at)));
 
   return {
+    /** How far the part is scrolled, in sheet pixels. */
     position: () => position,
-    resize(length, visible) {
+    /** Takes a new length of the sheet and of what shows of it; answers the spacer's length. */
+    resize(length: number, visible: number): number {
       longest = Math.max(0, length - visible);
       const spacer = Math.min(length, LONGEST);
       farthest = Math.max(0, spacer - visible);
       position = held(position);
       return spacer;
     },
-    moveTo(at) {
+    /**
+     * Scrolls to a position, held within the sheet; answers where the scrollbar is to stand for it. With the position it
+     * has, that brings the scrollbar back in line once a scroll has come to rest.
+     */
+    moveTo(at: number): number {
       position = held(at);
       last = offsetOf(position);
       return last;
     },
-    heard(offset) {
+    /** Hears where the scrollbar stands; answers whether the position changed. */
+    heard(offset: number): boolean {
       const step = offset - last;
       const before = position;
       if (mapped()) {

@@ -226,7 +226,7 @@ export type RefMark = Area & { readonly colour: string };
 export type TraceArrow =
   { readonly from: Area; readonly to: Place } | { readonly sheet: true; readonly out?: true; readonly to: Place };
 
-// --- The grid as the page drives it --------------------------------------------------------------------------------
+// --- What the grid answers the page --------------------------------------------------------------------------------
 
 export type GridBlock = Area & {
   /** Corner to corner: "B2", "B2:C3", "C1:C1048576". */
@@ -257,130 +257,11 @@ export type GridPlace = {
 
 export type Box = { readonly left: number; readonly top: number; readonly width: number; readonly height: number };
 
-export type PartsDrawn = {
-  readonly pinned: { readonly rows: number; readonly cols: number; readonly top: number; readonly left: number };
-  readonly split: Split | null;
-  readonly lead: { readonly w: number; readonly h: number };
-  /** In the window's pixels; null while hidden. */
-  readonly bars: { readonly x: DOMRect | null; readonly y: DOMRect | null };
-  readonly zoom: number;
-  readonly gridlines: boolean;
-  readonly headings: boolean;
-};
-
-export type OutlineDrawn = {
-  readonly buttons: readonly {
-    readonly axis: string;
-    readonly at: number;
-    readonly how: string;
-    readonly text: string;
-  }[];
-  readonly levels: readonly { readonly axis: string; readonly level: number }[];
-  readonly outW: number;
-  readonly outH: number;
-};
-
 export type VisibleCells = {
   readonly r0: number;
   readonly r1: number;
   readonly c0: number;
   readonly c1: number;
-};
-
-export type Grid = {
-  /** The main part's cells after each draw; null before the first. */
-  readonly visible: VisibleCells | null;
-  readonly chosenThing: () => {
-    readonly id: number;
-    readonly name: string | null;
-    readonly kind: string;
-    /** It is a slicer or a timeline. */
-    readonly slices: boolean;
-  } | null;
-  readonly chooseThing: (id: number | null) => void;
-  /** Chooses the picture, shape or chart of a name and shows it; false where none has that name. */
-  readonly chooseThingNamed: (name: string) => boolean;
-  /** Whether a picture, shape or chart lies over a cell's last corner. */
-  readonly coversEnd: (row: number, col: number) => boolean;
-  /** What was dropped somewhere is drawn where the sheet has it. */
-  readonly settleThing: () => void;
-  /** Asks for every chart afresh; each keeps its picture until the new one comes. */
-  readonly redrawCharts: () => void;
-  /** The middle of what the main part shows, in points at 100% from the sheet's corner. */
-  readonly middle: () => { readonly x: number; readonly y: number };
-  /** Draws a sheet afresh, with A1 chosen. */
-  readonly show: (view: GridView, sources: GridSources) => void;
-  readonly setPages: (map: PageMap | null) => void;
-  readonly pagesDrawn: () => { readonly labels: readonly string[]; readonly hand: number; readonly auto: number };
-  /** Resolves once the page's rows, charts and pictures have come and been drawn. */
-  readonly showPage: (view: GridView, sources: GridSources, page: PrintedPage) => Promise<void>;
-  readonly select: (row: number, col: number, how?: SelectHow) => void;
-  /** A block, whole lines too, with its active cell anywhere in it; nothing is scrolled. */
-  readonly chooseBlock: (block: Area, active: Place) => void;
-  readonly move: (dr: number, dc: number, how?: { readonly extend?: boolean }) => void;
-  /** Enter and Tab: inside a block the active cell moves within it. A row typed with Tab began in the column `from`. */
-  readonly advance: (dr: number, dc: number, from?: number) => void;
-  readonly rowBegan: () => number;
-  readonly chooseWhole: (kind: 'cols' | 'rows' | 'all', a?: number | null, b?: number | null, how?: WholeHow) => void;
-  /** Ctrl+A: the data round the active cell, then every cell. */
-  readonly chooseAll: () => Promise<void>;
-  readonly chooseRegion: () => Promise<void>;
-  /** The active cell goes round the block's corners; false where one cell is chosen. */
-  readonly nextCorner: () => boolean;
-  readonly showCopied: (block: Area | null) => void;
-  readonly showRefs: (list: readonly RefMark[] | null) => void;
-  readonly showTraces: (list: readonly TraceArrow[] | null) => void;
-  readonly traces: () => readonly TraceArrow[];
-  /** Scrolls a cell into sight without choosing it. */
-  readonly reveal: (row: number, col: number) => void;
-  /** Scrolls the main part so that a cell stands in its corner. */
-  readonly scrollTo: (corner: Place) => void;
-  /**
-   * Keeps what a point of the window is on. What it answers brings that back into sight, and says where the point is then; null
-   * for a point beside the sheet.
-   */
-  readonly keepPoint: (x: number, y: number) => (() => readonly [x: number, y: number] | null) | null;
-  readonly stepFrom: (row: number, col: number, dr: number, dc: number) => Place;
-  /** The kind of what a loaded cell shows; null where no text stands. */
-  readonly kindAt: (row: number, col: number) => Cell[3] | null;
-  readonly selected: () => Place & { readonly ref: string };
-  readonly range: () => GridBlock;
-  /** The same sheet after its lines, links, notes, threads or objects changed: selection and scroll stay. */
-  readonly relayout: (view: GridView) => void;
-  /**
-   * The next layout leaves a line where it stands on screen: the one named, else the first in sight; null names none any
-   * more. Without it the sheet stays scrolled as far as it was, whatever was hidden above.
-   */
-  readonly keepLine: (axis: 'row' | 'col' | null, line?: number | null) => void;
-  /** Draws at a zoom in percent, before the main process keeps it. */
-  readonly setZoom: (percent: number) => void;
-  readonly zoom: () => number;
-  readonly place: () => GridPlace | null;
-  /** The sizes of `count` lines in this screen's pixels at 100%. */
-  readonly linesFrom: (axis: 'row' | 'col', first: number, count: number) => readonly number[];
-  /** The zoom in percent at which a block fits the window. */
-  readonly fitZoom: (block: Area) => number;
-  readonly partsDrawn: () => PartsDrawn;
-  /** Asks for every row again; what is drawn stays until the answers come. */
-  readonly refresh: () => void;
-  /** Resolves once the rows in sight have come. */
-  readonly rowsCome: () => Promise<void>;
-  readonly setLooks: (looks?: readonly Look[] | null) => void;
-  readonly lookAt: (row: number, col: number) => Look | null;
-  /** The CSS font a look is drawn in at this zoom, with the height of its lines. */
-  readonly fontOf: (look: Look | null) => string;
-  /** How far its text is drawn below where the browser would put it in its line. */
-  readonly shiftOf: (look: Look | null) => number;
-  /** A cell's place in the host's own pixels, whether in sight or not. */
-  readonly cellBox: (row: number, col: number) => Box | null;
-  /** Whether something of this size shows in a cell's last corner, and no heading or pinned cell over it. */
-  readonly endShows: (row: number, col: number, size: number) => boolean;
-  readonly setOutline: (outline: Outline | null) => void;
-  readonly outlineDrawn: () => OutlineDrawn;
-  /** Every text drawn, by its cell's reference, read from the elements. */
-  readonly drawnText: () => Readonly<Record<string, string>>;
-  /** Drops the sheet: one that cannot be shown. */
-  readonly clear: () => void;
 };
 
 export type SelectHow = { readonly reveal?: boolean; readonly extend?: boolean };

@@ -69,38 +69,6 @@ type WindowMade<Form> = {
   readonly closed?: () => void;
 };
 
-type PageWindow<Form> = {
-  /** Makes its markup, when the page starts. */
-  readonly build: () => void;
-  /** What it was opened with; null while it is closed. */
-  readonly form: () => Form | null;
-  /** What a person does in it, given what it was opened with: nothing happens once it is closed. */
-  readonly whileOpen: <Given extends readonly unknown[], Done>(
-    does: (form: Form, ...given: Given) => Done,
-  ) => (...given: Given) => Done | undefined;
-  /** `cannot` says why nothing may be changed here: it is shown, and the boxes and the buttons that change are off. */
-  readonly open: (form: Form, cannot?: string | null) => void;
-  /** Draws it again from its record; the keyboard stays where it is. */
-  readonly redraw: () => void;
-  readonly close: () => void;
-  /** Says what was done; null says nothing any more. */
-  readonly say: (words: string | null) => void;
-  /** Says a refusal, beside the box it is about or else over the buttons. */
-  readonly refuse: (why: string, box?: ElementId) => void;
-  /** Has words in a box that were written there before a crash. */
-  readonly writeOn: (box: ElementId, words: string) => void;
-  /** Asks one thing at a time: null at once while an answer is awaited. */
-  readonly once: <Answer>(ask: () => Promise<Answer>) => Promise<Answer | null>;
-  /**
-   * Asks for a change and shows it in the workbook. Null when the window has to stay as it is: the change was refused, and
-   * the window says so, or the window was closed meanwhile.
-   */
-  readonly change: <Answer extends Answered>(
-    ask: () => Promise<Answer>,
-    failed?: string,
-  ) => Promise<Extract<Answer, ChangeMade> | null>;
-};
-
 type Shown = {
   readonly root: () => HTMLElement;
   readonly about: WindowMade<never>['about'];
@@ -134,16 +102,18 @@ export function pressKeyInWindow(event: KeyboardEvent): boolean {
 /** What one opening knows: an answer that comes after it has nothing to do with the next. */
 type Opening<Form> = { readonly form: Form; readonly cannot: string | null; waits: boolean };
 
-export function pageWindow<Form>(made: WindowMade<Form>): PageWindow<Form> {
+export function pageWindow<Form>(made: WindowMade<Form>) {
   const { id, heading, about, width, enter = true } = made;
   let opening: Opening<Form> | null = null;
   /** What had the keyboard before. */
   let before: Element | null = null;
 
+  /** What it was opened with; null while it is closed. */
   const formNow = (): Form | null => opening?.form ?? null;
-  const whileOpen: PageWindow<Form>['whileOpen'] =
-    does =>
-    (...given) =>
+  /** What a person does in it, given what it was opened with: nothing happens once it is closed. */
+  const whileOpen =
+    <Given extends readonly unknown[], Done>(does: (form: Form, ...given: Given) => Done) =>
+    (...given: Given): Done | undefined =>
       opening === null ? undefined : does(opening.form, ...given);
 
   const root = (): HTMLElement => $(id);
@@ -151,6 +121,7 @@ export function pageWindow<Form>(made: WindowMade<Form>): PageWindow<Form> {
   const foot = (): HTMLButtonElement[] => [...part('cv-window-foot').querySelectorAll('button')];
   const wayOut = (): HTMLButtonElement => root().querySelector<HTMLButtonElement>('.cv-window-close')!;
 
+  /** Makes its markup, when the page starts. */
   function build(): void {
     const { body, aside = [], close, main } = made.make();
     const window = el('div', width ? `cv-window cv-window-${width}` : 'cv-window');
@@ -217,8 +188,10 @@ export function pageWindow<Form>(made: WindowMade<Form>): PageWindow<Form> {
     line.hidden = !words;
   }
 
+  /** Says what was done; null says nothing any more. */
   const say = (words: string | null): void => show(words, 'info');
 
+  /** Says a refusal, beside the box it is about or else over the buttons. */
   function refuse(why: string, box?: ElementId): void {
     const isSaid = opening !== null && made.said !== undefined;
     refuseAbove(why, words => {
@@ -247,6 +220,7 @@ export function pageWindow<Form>(made: WindowMade<Form>): PageWindow<Form> {
     });
   }
 
+  /** Has words in a box that were written there before a crash. */
   function writeOn(id: ElementId, words: string): void {
     const box = $<HTMLTextAreaElement>(id);
     box.value = words;
@@ -289,6 +263,7 @@ export function pageWindow<Form>(made: WindowMade<Form>): PageWindow<Form> {
     focusOn(first ?? foot().findLast(press => !press.disabled && press.getClientRects().length > 0));
   };
 
+  /** `cannot` says why nothing may be changed here: it is shown, and the boxes and the buttons that change are off. */
   function open(form: Form, cannot: string | null = null): void {
     tell('menusClose');
     if (opening === null) {
@@ -312,6 +287,7 @@ export function pageWindow<Form>(made: WindowMade<Form>): PageWindow<Form> {
     focusFirst();
   }
 
+  /** Draws it again from its record; the keyboard stays where it is. */
   function redraw(): void {
     if (opening !== null && !keepingKeyboard(root(), draw)) focusFirst();
   }
@@ -336,6 +312,7 @@ export function pageWindow<Form>(made: WindowMade<Form>): PageWindow<Form> {
 
   // --- Asking -------------------------------------------------------------------------------------------------------
 
+  /** Asks one thing at a time: null at once while an answer is awaited. */
   async function once<Answer>(ask: () => Promise<Answer>): Promise<Answer | null> {
     const mine = opening;
     if (mine === null || mine.waits) return null;
@@ -349,6 +326,10 @@ export function pageWindow<Form>(made: WindowMade<Form>): PageWindow<Form> {
     }
   }
 
+  /**
+   * Asks for a change and shows it in the workbook. Null when the window has to stay as it is: the change was refused, and
+   * the window says so, or the window was closed meanwhile.
+   */
   async function change<Answer extends Answered>(
     ask: () => Promise<Answer>,
     failed?: string,

@@ -1,4 +1,6 @@
 /** Following the chosen cell's link: the main process opens an address, the page goes to a place in the workbook. */
+import { colOf } from '../../../bridge/cellref.ts';
+import type { Place } from '../../../bridge/types.ts';
 import { act } from '../actions.ts';
 import { qor } from '../bridge.ts';
 import { shownNow } from '../current.ts';
@@ -8,14 +10,10 @@ import { state } from '../state.ts';
 import type { Feature, ShownBook } from '../types.ts';
 import { showPlace } from './namebox.ts';
 
-type Cell = { readonly row: number; readonly col: number };
-
 /** The first corner of a place such as "B5", "$B$5" or "B5:C6". */
-export function cellOf(place: string): Cell | null {
+export function cellOf(place: string): Place | null {
   const [, letters, digits] = /^\$?([A-Za-z]{1,3})\$?(\d+)(?::|$)/.exec(place) ?? [];
-  if (letters === undefined) return null;
-  const col = [...letters.toUpperCase()].reduce((sum, letter) => sum * 26 + letter.charCodeAt(0) - 64, 0);
-  return { row: Number(digits), col };
+  return letters === undefined ? null : { row: Number(digits), col: colOf(letters) };
 }
 
 /** The sheet that a place such as "'Q1 Sales'!B2" names; null for a place without one. */

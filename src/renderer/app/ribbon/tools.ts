@@ -125,11 +125,6 @@ const whatIf: Carried = () => {
   });
 };
 
-/** A calculation command: what it changes is the answers, and how they are come by. */
-async function calcChange(ask: Parameters<typeof applied>[0], already?: string): Promise<void> {
-  if (state.book !== null && (await applied(ask, undefined, { already }))) showState();
-}
-
 const TOOLS: { readonly [Name in ActionName]?: Carried } = {
   ...Object.fromEntries(Object.entries(FORMS).map(([tool, { action }]) => [action, runForm(tool as FormKey)])),
   'books-balance': run('balance'),
@@ -170,7 +165,10 @@ export const toolsFeature: Feature = {
     'fmt-width-apply': setWidth,
     changes: toggleChanges,
     'full-screen': () => qor.fullScreen(),
-    'calc-by-hand': () => calcChange(() => qor.setCalcMode(state.book!.bookId, !state.calc?.byHand)),
+    'calc-by-hand': async () => {
+      const { book, calc } = state;
+      if (book !== null && (await applied(() => qor.setCalcMode(book.bookId, !calc?.byHand)))) showState();
+    },
     'work-out-now': async () => {
       if (state.editing !== null || state.book === null) return;
       if (state.calc?.working) {

@@ -3,7 +3,7 @@
  * reference, and a name before "(" is a function, never a cell: LOG10( is not the cell LOG10.
  */
 
-import { cellRef, colName } from '../../../bridge/cellref.ts';
+import { cellRef, colName, colOf } from '../../../bridge/cellref.ts';
 import type { Area } from '../../../bridge/types.ts';
 import { MAX_COL, MAX_ROW } from '../state.ts';
 import type { PointedBlock } from '../types.ts';
@@ -77,10 +77,6 @@ const endOf = (pattern: RegExp, text: string, at: number): number => {
   pattern.lastIndex = at;
   return pattern.test(text) ? pattern.lastIndex : at;
 };
-
-/** A column's letters as its number; 0 for none. */
-const colOf = (letters: string): number =>
-  [...letters.toUpperCase()].reduce((col, letter) => col * 26 + letter.charCodeAt(0) - 64, 0);
 
 type End = { readonly col: number; readonly row: number; readonly colFixed: boolean; readonly rowFixed: boolean };
 
