@@ -1,5 +1,6 @@
 /** A rail that is given at once all that another came to change by change: it keeps no answer, and nothing written ahead. */
 import assert from 'node:assert/strict';
+import { images } from '../src/xlsx/rail/features/things.ts';
 import { copiedParts } from '../src/xlsx/rail/identity.ts';
 import { openRail, type Rail } from '../src/xlsx/rail/index.ts';
 import { addOriginal, everTyped, noteTyped } from '../src/xlsx/rail/state.ts';
@@ -15,15 +16,13 @@ export function afresh(book: OpenedBook, rail: Rail): Rail {
   for (const what of ['blocks', 'runs', 'errors'] as const)
     if (everTyped(rail.state, what)) noteTyped(fresh.state, what);
   for (const [id, code] of rail.state.codesMade) fresh.state.codesMade.set(id, code);
+  for (const [hash, image] of images(rail.state)) images(fresh.state).set(hash, image);
   fresh.putBack(rail.copy());
   return fresh;
 }
 
-/** The bytes of pictures put on here are kept beside what stands: another rail has none, and does not list them. */
-const OF_PICTURES = /^xl\/media\/|^\[Content_Types\]/;
-
 const textsOf = (parts: PartsMap): ReadonlyMap<string, string | undefined> =>
-  new Map([...parts].flatMap(([name, part]) => (OF_PICTURES.test(name) ? [] : [[name, part?.text()]])));
+  new Map([...parts].map(([name, part]) => [name, part?.text()]));
 
 /** What a rail writes, over whatever it wrote ahead, is to the letter what is written at once. */
 export function assertWrittenAfresh(book: OpenedBook, rail: Rail, where: string): void {

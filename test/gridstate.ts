@@ -2,7 +2,7 @@
 import type { LayoutFacts } from '../src/bridge/types.ts';
 import { makeGeometry, type Screen } from '../src/renderer/grid/geometry.ts';
 import { makeSelection } from '../src/renderer/grid/selection.ts';
-import { newState } from '../src/renderer/grid/state.ts';
+import { GridState } from '../src/renderer/grid/state.ts';
 import type { GridOptions, GridView } from '../src/renderer/grid/types.ts';
 import { filledSheet } from './gridsheets.ts';
 
@@ -15,7 +15,7 @@ export const viewOf = (layout: Partial<LayoutFacts> = {}, view: Partial<GridView
 });
 
 export function gridState(view: GridView, { width = 640, height = 600, dpr = 1 }: MadeWindow = {}) {
-  const state = newState();
+  const state = new GridState();
   const scrolled = { x: 0, y: 0 };
   const screen: Screen = {
     dpr: () => dpr,

@@ -10,7 +10,7 @@ import { $, button, el } from '../src/renderer/app/elements.ts';
 import { linesBox, textBox } from '../src/renderer/app/inputs.ts';
 import { swatches } from '../src/renderer/app/ribbon/colours.ts';
 import { state } from '../src/renderer/app/state.ts';
-import type { Feature } from '../src/renderer/app/types.ts';
+import type { ActionData, Feature } from '../src/renderer/app/types.ts';
 import { type RowList, rowList } from '../src/renderer/windows/list.ts';
 import { buttonRow, field, fillTabs, press, room, tabStrip, tickRow, words } from '../src/renderer/windows/parts.ts';
 import { pageWindow } from '../src/renderer/windows/window.ts';
@@ -73,7 +73,7 @@ const sample = pageWindow<Form>({
         field('Why', linesBox(id('note'), 2)),
       ],
       aside: [press('Another', action('next'))],
-      close: press('Close', action('close')),
+      close: press('Close', 'window-close', id('close')),
       main: press('Put it in', action('keep')),
     };
   },
@@ -119,9 +119,7 @@ async function open(): Promise<void> {
   sample.open(form, state.book!.readOnly ? state.book!.why : null);
 }
 
-async function keep(): Promise<void> {
-  const form = sample.form();
-  if (form === null) return;
+const keep = sample.whileOpen(async form => {
   const { value } = $<HTMLInputElement>(id('text'));
   if (value === '') {
     sample.refuse('Give a word.', id('text'));
@@ -131,15 +129,14 @@ async function keep(): Promise<void> {
   if (!(await sample.change(() => qor.type(book, sheet, active, value)))) return;
   sample.open({ ...form, text: value, picked: -1 });
   sample.say(`${value} put in.`);
-}
+});
 
 /** Changes what the window shows, while it is open. */
-const set = (change: (form: Form, data: Readonly<Record<string, unknown>>) => void) => (data: object) => {
-  const form = sample.form();
-  if (form === null) return;
-  change(form, data as Readonly<Record<string, unknown>>);
-  sample.redraw();
-};
+const set = (change: (form: Form, data: ActionData) => void) =>
+  sample.whileOpen((form, data: ActionData) => {
+    change(form, data);
+    sample.redraw();
+  });
 
 export const features: readonly Feature[] = [
   {
@@ -147,7 +144,6 @@ export const features: readonly Feature[] = [
     actions: {
       'sample-open': open,
       'sample-keep': keep,
-      'sample-close': sample.close,
       'sample-pick': set((form, { at }) => {
         form.picked = Number(at);
       }),

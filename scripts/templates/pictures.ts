@@ -52,7 +52,7 @@ try {
     );
     await settle(700);
     const picture = await win.driver.capture(box ?? undefined);
-    win.send('qor:menu-action', { action: 'preview-close' });
+    await js(`document.getElementById('preview-close').click()`);
     return picture;
   };
   for (const [id, look = 'harbour'] of names) {

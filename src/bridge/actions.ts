@@ -312,7 +312,6 @@ const OTHERS = {
   'looks-fill': {},
   'looks-line': {},
   'looks-apply': {},
-  'looks-cancel': {},
 
   // Cells, rows and columns
   copy: {},
@@ -337,13 +336,15 @@ const OTHERS = {
   'sheet-show-one': {},
   'tab-paint-pick': {},
 
+  // Every window's way out
+  'window-close': {},
+
   // Saving, finding and the build
   changes: {},
   'find-next': {},
   'find-prev': {},
   'find-close': {},
   'open-link': {},
-  'close-about': {},
   'check-update': {},
   'install-update': {},
 
@@ -358,7 +359,6 @@ const OTHERS = {
   'default-later': {},
   'default-never': {},
   'open-gallery': {},
-  'close-gallery': {},
   'gallery-category': {},
   'gallery-design': {},
   'open-anew': {},
@@ -415,28 +415,21 @@ const OTHERS = {
   'thing-fill-ffffff': { words: 'White' },
   'thing-fill-000000': { words: 'Black' },
   'worder-keep': {},
-  'worder-close': {},
   'summary-renew': { excel: 'Refresh' },
   'summarer-make': {},
-  'summarer-close': {},
   'chars-put': {},
   'chars-code-put': {},
-  'chars-close': {},
 
   // Locks, passwords and details
   'locker-keep': {},
-  'locker-close': {},
   'details-apply': {},
-  'details-cancel': {},
 
   // Paper, pages and printing
   'paper-tab': {},
   'paper-code': {},
   'paper-apply': {},
-  'paper-cancel': {},
   'preview-back': {},
   'preview-next': {},
-  'preview-close': {},
   'preview-pdf': {},
   'preview-print': {},
 
@@ -445,23 +438,19 @@ const OTHERS = {
   'names-new': {},
   'names-keep': {},
   'names-remove': {},
-  'names-close': {},
   'macros-open': {},
   'macros-pick': {},
   'macros-run': {},
-  'macros-close': {},
   'record-toggle': { excel: 'Record macro' },
   'cases-pick': {},
   'cases-new': {},
   'cases-keep': {},
   'cases-remove': {},
   'cases-show': {},
-  'cases-close': {},
 
-  // Links, notes and comments; `note-close` is the note line's Dismiss too
+  // Links, notes and comments; `note-close` is the note line's Dismiss
   'link-keep': {},
   'link-remove': {},
-  'link-close': {},
   'note-keep': {},
   'note-remove': {},
   'note-close': {},
@@ -469,7 +458,6 @@ const OTHERS = {
   'comment-change': {},
   'comment-delete': {},
   'comment-resolve': {},
-  'comment-close': {},
 
   // Watching, working out, stepping through and checking
   'watch-add': {},
@@ -477,9 +465,7 @@ const OTHERS = {
   'watch-go': {},
   'stepper-next': {},
   'stepper-again': {},
-  'stepper-close': {},
   'checks-go': {},
-  'checks-close': {},
 
   // The tidy tools
   'sift-open': { excel: 'Filter' },
@@ -493,7 +479,6 @@ const OTHERS = {
   'outline-level': {},
   'tidy-apply': {},
   'tidy-extra': {},
-  'tidy-cancel': {},
   'tidy-tab': {},
   'tidy-key-add': {},
   'tidy-key-remove': {},

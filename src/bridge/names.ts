@@ -266,7 +266,7 @@ type Parts = {
   about: 'title' | 'rows';
   update: 'line' | 'actions' | 'on-close' | 'on-close-row';
   'template-gallery': never;
-  gallery: 'title' | 'search' | 'designs' | 'cats' | 'grid' | 'count';
+  gallery: 'title' | 'search' | 'designs' | 'cats' | 'grid' | 'count' | 'close';
   looks:
     | 'title'
     | 'tabs'

@@ -225,12 +225,14 @@ test('a cell emptied at the edge of a long list takes back how far its row and t
   );
   const sheet = REACHING(`<sheetData>${rows.join('')}</sheetData>`, 'A1:A6');
   withMany(FEW, () => {
-    const session = madeSession(t, { One: sheet });
-    session.paste(0, blockNamed('B1'), { text: '1\t\n2\t\n3\t\n4\t\n5\t\n6\t7' });
-    session.type(0, cellNamed('A1'), '8');
-    session.fill(0, blockNamed('C5:C6'), 'down');
-    const [text] = written(session);
-    assert.match(text, /<dimension ref="A1:B6"\/>.*<row r="6" spans="1:2">/);
+    // One cell is written over what stands for long, several come to stand for long themselves.
+    for (const emptied of ['C5:C6', 'C1:C6']) {
+      const session = madeSession(t, { One: sheet });
+      session.paste(0, blockNamed('B1'), { text: '1\t\n2\t\n3\t\n4\t\n5\t\n6\t7' });
+      written(session);
+      assert.equal(why(session.fill(0, blockNamed(emptied), 'down')), null);
+      assert.match(written(session)[0], /<dimension ref="A1:B6"\/>.*<row r="6" spans="1:2">/, emptied);
+    }
   });
 });
 

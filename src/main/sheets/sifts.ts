@@ -1,8 +1,8 @@
 /** The sifts of a sheet and its tables as the view has them: what the buttons and their menus are drawn from. */
 
-import { colorOf } from '../../xlsx/display/markup.ts';
 import { resolveColor } from '../../xlsx/read/looks.ts';
 import { partText } from '../../xlsx/read/parts.ts';
+import { colourOf } from '../../xlsx/read/strings.ts';
 import { findTag, items, region } from '../../xlsx/read/tags.ts';
 import type { Area } from '../../xlsx/read/types.ts';
 import { readAutoFilter } from '../../xlsx/tools/sift.ts';
@@ -52,7 +52,7 @@ const dxfColours = kept<readonly (string | null)[]>(
     if (list === null) return [];
     return items(styles, 'dxf', list.start, list.end).map(({ start, end }) => {
       // A sift keeps its colour in the foreground, where a colour rule has none.
-      const colour = resolveColor(colorOf(findTag(styles, 'fgColor', start, end)), {
+      const colour = resolveColor(colourOf(findTag(styles, 'fgColor', start, end)), {
         theme,
         indexed: reader.styles.indexed,
       });

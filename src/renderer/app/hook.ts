@@ -21,60 +21,27 @@ function typing() {
   };
 }
 
+const reads: Readonly<Record<string, () => unknown>> = {
+  acting,
+  typing,
+  book: () => state.book,
+  sheet: () => state.sheet,
+  sheetView: () => state.sheetView,
+  grid: gridNow,
+  copying: () => state.copying,
+  changes: () => state.changes,
+  dirty: () => state.dirty,
+  editing: () => state.editing,
+  check: () => state.check,
+  detail: () => state.detail,
+  range: () => gridNow()?.range() ?? null,
+  sheets: () => state.book?.sheets ?? [],
+  tabMenu: () => state.tabMenu,
+  linesMenu: () => state.contextMenu,
+};
+
 export function publishHook(): void {
-  const hook = {
-    askDefault,
-    get acting() {
-      return acting();
-    },
-    get book() {
-      return state.book;
-    },
-    get sheet() {
-      return state.sheet;
-    },
-    get sheetView() {
-      return state.sheetView;
-    },
-    get grid() {
-      return gridNow();
-    },
-    get copying() {
-      return state.copying;
-    },
-    get changes() {
-      return state.changes;
-    },
-    get dirty() {
-      return state.dirty;
-    },
-    get editing() {
-      return state.editing;
-    },
-    get typing() {
-      return typing();
-    },
-    get check() {
-      return state.check;
-    },
-    get detail() {
-      return state.detail;
-    },
-    get range() {
-      return gridNow()?.range() ?? null;
-    },
-    get sheets() {
-      return state.book?.sheets ?? [];
-    },
-    get renaming() {
-      return state.renaming;
-    },
-    get tabMenu() {
-      return state.tabMenu;
-    },
-    get linesMenu() {
-      return state.contextMenu;
-    },
-  };
+  const hook = { askDefault };
+  for (const [name, get] of Object.entries(reads)) Object.defineProperty(hook, name, { get, enumerable: true });
   Object.defineProperty(window, '__calvora', { value: Object.freeze(hook) });
 }

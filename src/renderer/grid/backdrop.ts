@@ -3,19 +3,15 @@
  * once the cells are there.
  */
 import { BACKDROP } from '../../bridge/shapes.ts';
-import type { CellBlocks } from './cellblocks.ts';
 import type { PaneView } from './cells.ts';
 import { el, px } from './elements.ts';
-import type { Geometry } from './geometry.ts';
+import type { GridModules } from './modules.ts';
 import type { GridState } from './types.ts';
 
-type BackdropTools = {
-  readonly geometry: Pick<Geometry, 'X' | 'Y'>;
-  readonly rows: Pick<CellBlocks, 'waiting'>;
-  readonly schedule: () => void;
-};
-
-export function makeBackdrop(state: GridState, { geometry: { X, Y }, rows, schedule }: BackdropTools) {
+export function makeBackdrop(
+  state: GridState,
+  { geometry: { X, Y }, rows, schedule }: Pick<GridModules, 'geometry' | 'rows' | 'schedule'>,
+) {
   /** Of the sheet that the loader is of. */
   let shown: { readonly loader: unknown; readonly image: HTMLImageElement } | null = null;
 

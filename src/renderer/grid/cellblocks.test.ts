@@ -3,14 +3,14 @@ import { test } from 'node:test';
 import { setImmediate as turn } from 'node:timers/promises';
 import { viewOf } from '../../../test/gridstate.ts';
 import { BLOCK, makeCellBlocks } from './cellblocks.ts';
-import { newState } from './state.ts';
+import { GridState } from './state.ts';
 import type { Cell } from './types.ts';
 
 const value = (text: string): Cell => [1, 0, text, 'text', null, -1, '', false];
 
 /** A grid's rows over answers given by hand. */
 function fetching() {
-  const state = newState();
+  const state = new GridState();
   const asked: { readonly first: number; readonly last: number; readonly answer: (text: string | Error) => void }[] =
     [];
   let draws = 0;

@@ -4,18 +4,16 @@
  * outlast their first row. A pane's layers, back to front: the sheet, which scrolling only moves (boxes with their fills
  * and gridlines, the cells' own borders, the texts), the things on it, the page map, what is chosen.
  */
-import type { makeBackdrop } from './backdrop.ts';
-import type { Boxes, DrawnBox } from './boxes.ts';
-import { type CellBlocks, firstFrom } from './cellblocks.ts';
+import type { DrawnBox } from './boxes.ts';
+import { firstFrom } from './cellblocks.ts';
 import { type EdgePath, edgesOf, pathsOf, upright } from './edges.ts';
 import { el, fill, px, svg } from './elements.ts';
-import { type Geometry, INDENT, refAt } from './geometry.ts';
+import { INDENT, refAt } from './geometry.ts';
 import { warnMark } from './marks.ts';
+import type { GridModules } from './modules.ts';
 import { overflowSpans, type Span } from './overflow.ts';
 import type { Spot } from './reuse.ts';
-import type { Texts } from './text.ts';
-import type { DrawnText, TextBoxes } from './textboxes.ts';
-import type { Things } from './things.ts';
+import type { DrawnText } from './textboxes.ts';
 import type { Area, Cell, GridState } from './types.ts';
 import { isWarned } from './warnings.ts';
 
@@ -122,18 +120,10 @@ const UNDER = 1;
 /** A base lies this far before what is first drawn from it, and strips count at most four times as far. */
 const FAR = 30_000;
 
-type CellTools = {
-  readonly geometry: Geometry;
-  readonly rows: CellBlocks;
-  readonly text: Texts;
-  readonly boxes: Boxes;
-  readonly texts: TextBoxes;
-  readonly thingBoxes: Things['heldBoxes'];
-  readonly drawBackdrop: ReturnType<typeof makeBackdrop>;
-  readonly pagesLayer: (ox: number, oy: number, w: number, h: number) => SVGElement;
-  readonly selectionBox: (ox: number, oy: number, w: number, h: number) => HTMLElement;
-  readonly arrows: (pane: string, ox: number, oy: number, w: number, h: number) => readonly Element[];
-};
+type CellTools = Pick<
+  GridModules,
+  'geometry' | 'rows' | 'text' | 'boxes' | 'texts' | 'things' | 'overCells' | 'drawBackdrop' | 'arrows'
+>;
 
 const blank = (col: number, style: Cell[1]): Cell => [col, style, '', 'blank', null, -1, '', false];
 
@@ -670,10 +660,10 @@ export function makeCells(state: GridState, tools: CellTools) {
     const w = Number.parseFloat(pane.node.style.width) || Number.POSITIVE_INFINITY;
     const h = Number.parseFloat(pane.node.style.height) || Number.POSITIVE_INFINITY;
     const end = name === 'main' ? Number.POSITIVE_INFINITY : null;
-    fill(pane.objects, tools.thingBoxes({ name, ox, oy, width: end ?? w, height: end ?? h }));
-    const pages = state.pages === null ? [] : [tools.pagesLayer(ox, oy, w, h)];
+    fill(pane.objects, tools.things.heldBoxes({ name, ox, oy, width: end ?? w, height: end ?? h }));
+    const pages = state.pages === null ? [] : [tools.overCells.pagesLayer(ox, oy, w, h)];
     // Things lie over all that belongs to the cells, the frame of those chosen among it.
-    const ofCells = [...pages, tools.selectionBox(ox, oy, w, h)];
+    const ofCells = [...pages, tools.overCells.selectionBox(ox, oy, w, h)];
     fill(pane.node, [pane.sheet, ...ofCells, pane.objects, ...tools.arrows(name, ox, oy, w, h)]);
   }
 

@@ -2,21 +2,14 @@
  * A drag held past the cells' edge scrolls the sheet on, faster the farther out it is held, until it is let go or comes
  * back. What is dragged follows the cell nearest to the pointer.
  */
-import type { Elements } from './elements.ts';
-import type { Geometry, Screen } from './geometry.ts';
-import type { Selecting } from './selection.ts';
+import type { GridModules } from './modules.ts';
 
 /** Pixels a second: at the edge, for each pixel past it, and at most. */
 const SPEED = { least: 250, more: 14, most: 8_000 };
 /** The longest a step may count, in seconds: a window that drew nothing for a while does not leap. */
 const LONGEST = 0.1;
 
-type DragScrollTools = {
-  readonly elements: Pick<Elements, 'host'>;
-  readonly geometry: Geometry;
-  readonly screen: Screen;
-  readonly selecting: Pick<Selecting, 'growTo'>;
-  readonly schedule: () => void;
+type DragScrollTools = Pick<GridModules, 'elements' | 'geometry' | 'screen' | 'selecting' | 'schedule'> & {
   /** Whether anything is dragged still. */
   readonly isHeld: () => boolean;
   /** Takes the drag to a point of the window that lies over the cells. */

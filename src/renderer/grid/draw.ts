@@ -1,9 +1,9 @@
 /** One draw pass: what each part of the window shows, the rows it lacks, and everything on screen drawn from the state. */
 
-import { BLOCK, type CellBlocks, firstFrom } from './cellblocks.ts';
-import { type Cells, emptyPane, type PaneView } from './cells.ts';
-import type { Geometry, Screen } from './geometry.ts';
-import type { makeHeads, Part, Parts } from './heads.ts';
+import { BLOCK, firstFrom } from './cellblocks.ts';
+import { emptyPane, type PaneView } from './cells.ts';
+import type { Part, Parts } from './heads.ts';
+import type { GridModules } from './modules.ts';
 import type { GridState, VisibleCells } from './types.ts';
 
 /** How many columns left of the first on screen are drawn too, for texts that run in from there. */
@@ -15,12 +15,7 @@ const MOST_BOXES = 2_900;
 const UNREADABLE = 0.3;
 const MOST_TEXTS = 3_000;
 
-type DrawTools = {
-  readonly geometry: Geometry;
-  readonly screen: Screen;
-  readonly rows: CellBlocks;
-  readonly cells: Cells;
-  readonly heads: ReturnType<typeof makeHeads>;
+type DrawTools = Pick<GridModules, 'geometry' | 'screen' | 'rows' | 'cells' | 'heads'> & {
   readonly panes: { readonly [part in keyof Parts]: PaneView };
   readonly drawn: (visible: VisibleCells, parts: Parts) => void;
 };

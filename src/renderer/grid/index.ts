@@ -22,7 +22,7 @@ import { makeOverCells } from './overcells.ts';
 import { makeParting } from './parting.ts';
 import { makePrintedPage } from './printedpage.ts';
 import { blockRef, makeSelection, rangeRef } from './selection.ts';
-import { newState } from './state.ts';
+import { GridState } from './state.ts';
 import { makeText } from './text.ts';
 import { makeTextBoxes } from './textboxes.ts';
 import { makeThings, sameThings } from './things.ts';
@@ -45,7 +45,7 @@ import type {
 import { makeWarnings } from './warnings.ts';
 
 export function create(host: HTMLElement, options: GridOptions = {}): Grid {
-  const state = newState();
+  const state = new GridState();
   const elements = makeElements(host);
   const screen = makeScreen(elements, options.still);
   const geometry = makeGeometry(state, screen);
@@ -63,20 +63,18 @@ export function create(host: HTMLElement, options: GridOptions = {}): Grid {
     letThingGo: () => things.chooseThing(null),
   });
   const { range } = selecting;
-  const overCells = makeOverCells(state, { geometry, options, range, activeArea: selecting.activeArea });
   const boxes = makeBoxes(state, { geometry, rows });
   const texts = makeTextBoxes(state, { geometry, rows, text });
-  const arrows = makeTraces(state, geometry);
   const cells = makeCells(state, {
     geometry,
     rows,
     text,
     boxes,
     texts,
-    arrows,
-    thingBoxes: things.heldBoxes,
+    things,
+    arrows: makeTraces(state, geometry),
     drawBackdrop: makeBackdrop(state, { geometry, rows, schedule }),
-    ...overCells,
+    overCells: makeOverCells(state, { geometry, options, selecting }),
   });
   const heads = makeHeads(state, elements, geometry, range);
   const hits = makeHits(state, elements, geometry);
@@ -409,22 +407,11 @@ export function create(host: HTMLElement, options: GridOptions = {}): Grid {
   // --- Listening ----------------------------------------------------------------------------------------------------
 
   if (!options.still) {
-    const pressKey = makeKeys(state, { geometry, screen, options, selecting, things, boxes, schedule, endDrag });
+    const modules = { elements, geometry, screen, options, selecting, things, boxes, hits, cellBox, schedule, endDrag };
     listenToEdges(state, elements, geometry, hits, options);
     listenToMargins(elements, options);
-    listenToMouse(state, {
-      elements,
-      geometry,
-      screen,
-      options,
-      selecting,
-      things,
-      boxes,
-      hits,
-      cellBox,
-      schedule,
-    });
-    listenToKeys(host, pressKey);
+    listenToMouse(state, modules);
+    listenToKeys(host, makeKeys(state, modules));
   }
   if (!options.still) parting.listen();
   let scale = screen.dpr();
@@ -509,7 +496,7 @@ export function create(host: HTMLElement, options: GridOptions = {}): Grid {
       hand: all('.g-pages-hand').length,
       auto: all('.g-pages-auto').length,
     }),
-    showPage: makePrintedPage(state, { host, screen, geometry, rows, things, draw, show }),
+    showPage: makePrintedPage(state, { elements, screen, geometry, rows, things, draw, show }),
     select(row, col, how) {
       endDrag();
       selecting.select(row, col, how);

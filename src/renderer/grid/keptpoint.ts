@@ -1,12 +1,8 @@
 /** A press that waits is for the cell or the heading it was made on, wherever that stands when its turn comes. */
-import type { Elements } from './elements.ts';
-import type { Hits } from './hits.ts';
+import type { GridModules } from './modules.ts';
 import type { Grid } from './types.ts';
 
-type KeptTools = {
-  readonly elements: Elements;
-  readonly hits: Hits;
-  readonly cellBox: Grid['cellBox'];
+type KeptTools = Pick<GridModules, 'elements' | 'hits' | 'cellBox'> & {
   readonly reveal: Grid['reveal'];
   readonly visible: () => Grid['visible'];
 };

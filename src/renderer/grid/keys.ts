@@ -1,21 +1,11 @@
 /** The keyboard on the sheet. A key that is not the grid's is left to the page and the window's menu. */
-import type { Boxes } from './boxes.ts';
-import type { Geometry, Screen } from './geometry.ts';
-import type { Selecting } from './selection.ts';
-import type { Things } from './things.ts';
-import type { Direction, GridOptions, GridState } from './types.ts';
+import type { GridModules } from './modules.ts';
+import type { Direction, GridState } from './types.ts';
 
-type KeyTools = {
-  readonly geometry: Geometry;
-  readonly screen: Screen;
-  readonly options: GridOptions;
-  readonly selecting: Selecting;
-  readonly things: Things;
-  readonly boxes: Boxes;
-  readonly schedule: () => void;
-  /** Lets go of what the mouse drags. */
-  readonly endDrag: () => void;
-};
+type KeyTools = Pick<
+  GridModules,
+  'geometry' | 'screen' | 'options' | 'selecting' | 'things' | 'boxes' | 'schedule' | 'endDrag'
+>;
 
 const ARROWS: ReadonlyMap<string, readonly [dr: number, dc: number, dir: Direction]> = new Map([
   ['ArrowUp', [-1, 0, 'up']],

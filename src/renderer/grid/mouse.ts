@@ -2,27 +2,17 @@
  * The mouse on the sheet. A press decides what the button drags until it is let go, anywhere in the window; what a gesture
  * asks for is told to the page, which decides whether it is done.
  */
-import type { Boxes } from './boxes.ts';
 import { makeDragScroll } from './dragscroll.ts';
-import type { Elements } from './elements.ts';
-import { type Geometry, MAX_COL, MAX_ROW, type Screen } from './geometry.ts';
-import { EDGE, type GridSpot, type Hits } from './hits.ts';
-import { holds, type Selecting, sameArea } from './selection.ts';
-import type { Things } from './things.ts';
-import type { Area, Box, Grid, GridOptions, GridState, Place, ThingDrag, ThingHandle } from './types.ts';
+import { MAX_COL, MAX_ROW } from './geometry.ts';
+import { EDGE, type GridSpot } from './hits.ts';
+import type { GridModules } from './modules.ts';
+import { holds, sameArea } from './selection.ts';
+import type { Area, Box, GridState, Place, ThingDrag, ThingHandle } from './types.ts';
 
-type MouseTools = {
-  readonly elements: Elements;
-  readonly geometry: Geometry;
-  readonly screen: Screen;
-  readonly options: GridOptions;
-  readonly selecting: Selecting;
-  readonly things: Things;
-  readonly boxes: Boxes;
-  readonly hits: Hits;
-  readonly cellBox: Grid['cellBox'];
-  readonly schedule: () => void;
-};
+type MouseTools = Pick<
+  GridModules,
+  'elements' | 'geometry' | 'screen' | 'options' | 'selecting' | 'things' | 'boxes' | 'hits' | 'cellBox' | 'schedule'
+>;
 
 /** The smallest a thing is sized to, in sheet pixels. */
 const LEAST = 8;

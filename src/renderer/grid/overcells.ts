@@ -1,17 +1,14 @@
 /** What is drawn over a pane's cells: the page map, and all that is chosen, copied or pointed at. */
 import { el, place, svg } from './elements.ts';
-import type { Geometry } from './geometry.ts';
-import type { Area, GridOptions, GridState, PageMap } from './types.ts';
+import type { GridModules } from './modules.ts';
+import type { Area, GridState, PageMap } from './types.ts';
 
-type OverCellsTools = {
-  readonly geometry: Geometry;
-  readonly options: GridOptions;
-  readonly range: () => Area;
-  readonly activeArea: () => Area;
-};
-
-export function makeOverCells(state: GridState, { geometry, options, range, activeArea }: OverCellsTools) {
+export function makeOverCells(
+  state: GridState,
+  { geometry, options, selecting }: Pick<GridModules, 'geometry' | 'options' | 'selecting'>,
+) {
   const { X, Y } = geometry;
+  const { range, activeArea } = selecting;
 
   // --- The page map -------------------------------------------------------------------------------------------------
 

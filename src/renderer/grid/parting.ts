@@ -1,8 +1,7 @@
 /** The window's parts: what the wheel does over them, a split's bars, and where a sheet opens scrolled. */
-import { BAR, type Elements, type GridScreen, px } from './elements.ts';
-import type { Geometry } from './geometry.ts';
-import type { Hits } from './hits.ts';
-import type { GridOptions, GridState } from './types.ts';
+import { BAR, type GridScreen, px } from './elements.ts';
+import type { GridModules } from './modules.ts';
+import type { GridState } from './types.ts';
 
 /** How near a line's end a split is on it: as near as a saved one is read back onto it. */
 const ON_LINE = 8;
@@ -43,14 +42,8 @@ export function nearestLines(size: number, endOf: (lines: number) => number, mos
   return nearest;
 }
 
-type PartingTools = {
-  readonly elements: Elements;
+type PartingTools = Pick<GridModules, 'elements' | 'geometry' | 'hits' | 'options' | 'schedule' | 'layoutPanes'> & {
   readonly screen: GridScreen;
-  readonly geometry: Geometry;
-  readonly hits: Hits;
-  readonly options: GridOptions;
-  readonly schedule: () => void;
-  readonly layoutPanes: () => void;
 };
 
 export function makeParting(state: GridState, tools: PartingTools) {

@@ -1,20 +1,13 @@
 /** One printed page in place of the window: its own rows and columns, under the titles that each page repeats. */
-import { BLOCK, type CellBlocks } from './cellblocks.ts';
-import type { GridScreen } from './elements.ts';
-import type { Geometry } from './geometry.ts';
-import type { Things } from './things.ts';
+import { BLOCK } from './cellblocks.ts';
+import type { GridModules } from './modules.ts';
 import type { Grid, GridState } from './types.ts';
 
 /** A page whose rows never come is drawn with what came after so many looks for them, this far apart. */
 const LOOKS = 201;
 const PAUSE = 15;
 
-type PageTools = {
-  readonly host: HTMLElement;
-  readonly screen: GridScreen;
-  readonly geometry: Geometry;
-  readonly rows: CellBlocks;
-  readonly things: Things;
+type PageTools = Pick<GridModules, 'elements' | 'screen' | 'geometry' | 'rows' | 'things'> & {
   readonly draw: () => void;
   readonly show: Grid['show'];
 };
@@ -22,7 +15,8 @@ type PageTools = {
 const count = (lines: readonly [number, number] | null): number => (lines === null ? 0 : lines[1] - lines[0] + 1);
 
 export function makePrintedPage(state: GridState, tools: PageTools): Grid['showPage'] {
-  const { host, screen, geometry, rows, things, draw, show } = tools;
+  const { elements, screen, geometry, rows, things, draw, show } = tools;
+  const { host } = elements;
 
   return async (view, sources, page) => {
     host.classList.add('g-page');

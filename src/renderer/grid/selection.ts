@@ -5,8 +5,9 @@
 
 import { colName } from '../../bridge/cellref.ts';
 import type { Direction } from '../../bridge/types.ts';
-import { type Geometry, MAX_COL, MAX_ROW, refAt, type Screen } from './geometry.ts';
-import type { Area, GridOptions, GridSelection, GridState, Place, SelectHow, WholeHow } from './types.ts';
+import { MAX_COL, MAX_ROW, refAt } from './geometry.ts';
+import type { GridModules } from './modules.ts';
+import type { Area, GridSelection, GridState, Place, SelectHow, WholeHow } from './types.ts';
 
 const clampRow = (row: number): number => Math.max(1, Math.min(MAX_ROW, row));
 const clampCol = (col: number): number => Math.max(1, Math.min(MAX_COL, col));
@@ -49,12 +50,7 @@ function grownOver(block: Area, merges: readonly Area[]): Area {
   return { top, left, bottom, right };
 }
 
-type SelectionTools = {
-  readonly geometry: Geometry;
-  readonly screen: Screen;
-  readonly options: GridOptions;
-  readonly schedule: () => void;
-  readonly layoutPanes: () => void;
+type SelectionTools = Pick<GridModules, 'geometry' | 'screen' | 'options' | 'schedule' | 'layoutPanes'> & {
   readonly letThingGo: () => void;
 };
 

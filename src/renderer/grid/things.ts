@@ -4,24 +4,13 @@
  */
 import { SET_FORMS } from '../../bridge/shapes.ts';
 import type { ChartAnswer, ChartItem } from '../../bridge/types.ts';
-import type { CellBlocks } from './cellblocks.ts';
 import { anchorBox, pictureFrame } from './cellgeometry.ts';
 import { el, fill, place, px, svg } from './elements.ts';
-import type { Geometry, Screen } from './geometry.ts';
+import type { GridModules } from './modules.ts';
 import { dropShadow, makeShapes, type Room, saying, scaledShadow, shadesNode, throwing } from './shapes.ts';
 import { lineNode } from './straightlines.ts';
 import { familiesFor } from './text.ts';
-import type {
-  Box,
-  GridOptions,
-  GridState,
-  GridView,
-  GroupMember,
-  SheetThing,
-  ThingGroup,
-  ThingHandle,
-  Typefaces,
-} from './types.ts';
+import type { Box, GridState, GridView, GroupMember, SheetThing, ThingGroup, ThingHandle, Typefaces } from './types.ts';
 
 const HANDLES: readonly ThingHandle[] = ['nw', 'n', 'ne', 'e', 'se', 's', 'sw', 'w'];
 
@@ -256,13 +245,7 @@ export const sameThings = (one: GridView, other: GridView): boolean =>
 
 export type Things = ReturnType<typeof makeThings>;
 
-type ThingTools = {
-  readonly geometry: Geometry;
-  readonly screen: Screen;
-  readonly rows: Pick<CellBlocks, 'waiting'>;
-  readonly options: GridOptions;
-  readonly schedule: () => void;
-};
+type ThingTools = Pick<GridModules, 'geometry' | 'screen' | 'rows' | 'options' | 'schedule'>;
 
 export function makeThings(state: GridState, { geometry, screen, rows, options, schedule }: ThingTools) {
   const { X, Y, scaled: z, thingBox } = geometry;

@@ -1,5 +1,5 @@
 /**
- * What the grid is made with, draws from and tells the page, and the one record its modules share.
+ * What the grid is made with, draws from and tells the page.
  *
  * Rows and columns count from 1. "Sheet pixels" are CSS pixels at the grid's zoom, measured along the sheet from its
  * corner; "at 100%" marks lengths the zoom has not touched.
@@ -29,12 +29,13 @@ import type {
   ThreadHead,
 } from '../../bridge/types.ts';
 
+export type { GridState } from './state.ts';
 export type { Area, Cell, Direction, DrawnLook, GroupMember, LayoutFacts, Look, Place, SheetThing, ThingGroup };
 
 // --- What a grid is made with --------------------------------------------------------------------------------------
 
 /** Null, or what every line of is chosen: some columns, some rows, every cell. */
-type Whole = 'cols' | 'rows' | 'all' | null;
+export type Whole = 'cols' | 'rows' | 'all' | null;
 
 /** What is chosen, as the page is told it. */
 export type GridSelection = {
@@ -204,7 +205,7 @@ export type GridView = Pick<SheetLayout, 'layout'> &
   Partial<Pick<SheetLayout, 'name' | 'links' | 'notes' | 'threads' | 'things' | 'drawing' | 'backdrop' | 'minorFont'>>;
 
 /** One page of a print job at the job's scale. */
-type PrintedPage = Pick<PrintJob['pages'][number], 'rows' | 'cols' | 'titleRows' | 'titleCols'> & {
+export type PrintedPage = Pick<PrintJob['pages'][number], 'rows' | 'cols' | 'titleRows' | 'titleCols'> & {
   /** Percent. */
   readonly scale?: number;
   readonly headings?: PrintJob['headings'];
@@ -219,7 +220,7 @@ export type PageMap = Pick<Extract<PagesAnswer, { ok: true }>, 'pages' | 'breaks
 };
 
 /** One reference of a formula being typed. */
-type RefMark = Area & { readonly colour: string };
+export type RefMark = Area & { readonly colour: string };
 
 /** Between cells of this sheet, from another sheet, or (`out`) to another sheet. */
 export type TraceArrow =
@@ -385,12 +386,10 @@ export type Grid = {
 export type SelectHow = { readonly reveal?: boolean; readonly extend?: boolean };
 export type WholeHow = { readonly active?: Place | null; readonly extend?: boolean };
 
-// --- The record the grid's modules share ---------------------------------------------------------------------------
+// --- What is split and dragged -------------------------------------------------------------------------------------
 
 /** A split view: how wide and tall its first parts are on screen (0 along a way not split), and how far scrolled. */
 export type Split = { readonly x: number; readonly y: number; readonly sx: number; readonly sy: number };
-
-type Dragging = false | 'cells' | 'cols' | 'rows' | 'fill' | 'move' | 'point' | 'thing';
 
 export type ThingHandle = 'nw' | 'n' | 'ne' | 'e' | 'se' | 's' | 'sw' | 'w';
 
@@ -408,133 +407,4 @@ export type ThingDrag = {
   readonly box: Box;
   now: Box;
   moved: boolean;
-};
-
-/**
- * What the modules of a grid share. Over each group stands which of them write it, `index` being the one with `create`; all
- * others only read it.
- */
-export type GridState = {
-  // `index`: the sheet shown, where the rest of it is asked for, and what the page wants drawn over it.
-  view: GridView | null;
-  looks: readonly Look[];
-  fonts: Typefaces;
-  loader: GridSources['loader'];
-  pictureLoader: GridSources['picture'];
-  chartLoader: GridSources['chart'];
-  thingLoader: NonNullable<GridSources['things']> | null;
-  warnings: GridSources['warnings'];
-  links: readonly SheetLink[];
-  notes: Map<string, SheetNote>;
-  /** Those that show all the time. */
-  noteBoxes: readonly SheetNote[];
-  threads: Map<string, ThreadHead>;
-  refs: readonly RefMark[];
-  traces: readonly TraceArrow[];
-  /** The sheet the arrows belong to. */
-  traced: string | null | undefined;
-  copied: Area | null;
-  outline: Outline | null;
-  outW: number;
-  outH: number;
-  pages: PageMap | null;
-
-  // `printedpage`.
-  /** Set while a page is drawn as it prints. */
-  page: PrintedPage | null;
-  textScale: number;
-
-  // `geometry`, from the view's layout.
-  /** A fraction: 1 for 100%. */
-  zoom: number;
-  /** CSS pixels at 100% of the lines not at the default; 0 for a hidden one. */
-  colW: Map<number, number>;
-  rowH: Map<number, number>;
-  /** Where each line starts, in sheet pixels; entry 1 is the corner. */
-  colStart: Float64Array | null;
-  rowStart: Float64Array | null;
-  /** How far the sheet is drawn. */
-  nCols: number;
-  nRows: number;
-  pinTop: number;
-  pinLeft: number;
-  frozenRows: number;
-  frozenCols: number;
-  merges: readonly Area[];
-  /** The merged area over a cell. */
-  mergeAt: (row: number, col: number) => Area | null;
-  colStyles: LayoutFacts['colStyles'];
-  rowStyles: Map<number, number>;
-
-  // `geometry` too, and `parting` as its bars are dragged; `index` begins each sheet without.
-  split: Split | null;
-
-  // `cellblocks`; `index` empties them.
-  /** A loaded row's cells in column order; a row that is not here is not loaded. */
-  rows: Map<number, readonly Cell[]>;
-  /** The row blocks asked for and not failed, each with the number of its request. */
-  pending: Map<number, number>;
-
-  // `cellblocks`.
-  /** How many blocks of rows have come. */
-  answers: number;
-
-  // `warnings`; `index` empties it.
-  /** By row, the columns that an error check warns about. */
-  readonly warned: Map<number, ReadonlySet<number>>;
-
-  // `things`; `index` empties them for another sheet.
-  /** Those of very many are `brief` until they have been near the screen. */
-  things: SheetThing[];
-  /** Null while asked for. */
-  pictures: Map<string, { readonly url: string } | { readonly why: string } | null>;
-  pictureNodes: Map<string, HTMLElement>;
-  chartLast: Map<string, HTMLElement>;
-
-  // `things`.
-  /** The places of those asked for since the sheet was last laid out. */
-  thingsAsked: Set<number>;
-  charts: Map<string, Extract<ChartAnswer, { ok: true }> | { readonly why: string } | null>;
-  chartNodes: Map<string, HTMLElement>;
-  chartWhy: Map<string, string>;
-  /** How many times the charts were asked for afresh. */
-  chartGen: number;
-  thing: { readonly id: number } | null;
-
-  // `selection`.
-  /** The active cell, and the block's two corners. */
-  sel: Place;
-  anchor: Place;
-  far: Place;
-  whole: Whole;
-
-  // `lineedges`.
-  /** The column or row whose edge is dragged: where from, its length at 100% then, and what it has come to. */
-  resizing: {
-    readonly axis: 'col' | 'row';
-    readonly line: number;
-    readonly start: number;
-    readonly length: number;
-    count: number;
-  } | null;
-
-  // `mouse`; `index` lets go of them, and `keys` of a thing.
-  dragging: Dragging;
-  thingDrag: ThingDrag | null;
-  /** Where a thing was dropped, until the sheet is laid out with it there. */
-  thingDropped: Pick<ThingDrag, 'id' | 'now'> | null;
-  fillTo: Area | null;
-  /** The block being moved, which of its cells the pointer took hold of, and where in the window that was. */
-  moveFrom: { readonly block: Area; readonly grip: Place; readonly x: number; readonly y: number } | null;
-  moveTo: Area | null;
-  /** The split's part last pressed in. */
-  activePart: PanePart | null;
-
-  // `index` asks for a draw, `draw` and `printedpage` do it.
-  /** The animation frame a draw waits for; 0 for none. */
-  raf: number;
-
-  // `cells`, `geometry` and `index`.
-  /** Counts whatever changes how cells look or where they stand; rows drawn under an older count are built again. */
-  drawn: number;
 };

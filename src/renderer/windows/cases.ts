@@ -69,7 +69,7 @@ const cases = pageWindow<Form>({
         field('Note', linesBox('cases-note', 2)),
       ],
       aside: [press('Take it away', 'cases-remove'), press('New case', 'cases-new'), press('Show it', 'cases-show')],
-      close: press('Close', 'cases-close'),
+      close: press('Close', 'window-close', 'cases-close'),
       main: press('Save the case', 'cases-keep'),
     };
   },
@@ -104,13 +104,11 @@ async function open(name: string | null = null): Promise<boolean> {
   return true;
 }
 
-function pick(name: string | null): void {
-  const form = cases.form();
-  if (form === null) return;
+const pick = cases.whileOpen((form, name: string | null) => {
   form.name = name;
   cases.say(null);
   cases.redraw();
-}
+});
 
 /** The longest note that a case can have. */
 const MOST_LETTERS = 255;
@@ -125,9 +123,7 @@ function noteFor(form: Form): string {
   return signedNow.length > MOST_LETTERS ? picked.comment : signedNow;
 }
 
-async function keep(): Promise<void> {
-  const form = cases.form();
-  if (form === null) return;
+const keep = cases.whileOpen(async form => {
   const value = (id: 'cases-name' | 'cases-cells' | 'cases-figures'): string => $<HTMLInputElement>(id).value;
   const { book, sheet } = form.on;
   const name = value('cases-name');
@@ -142,25 +138,21 @@ async function keep(): Promise<void> {
   };
   if (!(await cases.change(() => qor.keepCase(book, sheet, wanted)))) return;
   if (await open(name.trim())) cases.say(`${name.trim()} kept.`);
-}
+});
 
-async function remove(): Promise<void> {
-  const form = cases.form();
-  const picked = form && pickedIn(form);
-  if (!form || !picked) return;
+const remove = cases.whileOpen(async form => {
   const { book, sheet } = form.on;
-  if (!(await cases.change(() => qor.removeCase(book, sheet, picked.name)))) return;
+  const picked = pickedIn(form);
+  if (!picked || !(await cases.change(() => qor.removeCase(book, sheet, picked.name)))) return;
   if (await open()) cases.say(`${picked.name} taken away.`);
-}
+});
 
-async function show(): Promise<void> {
-  const form = cases.form();
-  const picked = form && pickedIn(form);
-  if (!form || !picked) return;
+const show = cases.whileOpen(async form => {
   const { book, sheet } = form.on;
-  if (!(await cases.change(() => qor.showCase(book, sheet, picked.name)))) return;
+  const picked = pickedIn(form);
+  if (!picked || !(await cases.change(() => qor.showCase(book, sheet, picked.name)))) return;
   if (await open(picked.name)) cases.say(`${picked.name} shown: its figures are in their cells.`);
-}
+});
 
 export const casesFeature: Feature = {
   windows: [cases],
@@ -174,6 +166,5 @@ export const casesFeature: Feature = {
     'cases-keep': keep,
     'cases-remove': remove,
     'cases-show': show,
-    'cases-close': cases.close,
   },
 };

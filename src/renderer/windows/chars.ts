@@ -180,7 +180,7 @@ const chars = pageWindow<Form>({
     list.append(...CHARACTERS.map(groupRow));
     return {
       body: [words('', 'chars-what'), list, field('Or its code, in hex', code)],
-      close: press('Close', 'chars-close'),
+      close: press('Close', 'window-close', 'chars-close'),
       main: press('Put that one in', 'chars-code-put', 'chars-put'),
     };
   },
@@ -225,6 +225,5 @@ export const charsFeature: Feature = {
     'chars-open': open,
     'chars-put': ({ char }) => put(String(char ?? '')),
     'chars-code-put': putOfCode,
-    'chars-close': chars.close,
   },
 };

@@ -6,7 +6,7 @@ import { aside } from '../app/bridge.ts';
 import { mayOpenLate, read } from '../app/command.ts';
 import { $, button, el } from '../app/elements.ts';
 import { lookThrough } from '../app/looking.ts';
-import type { Feature } from '../app/types.ts';
+import type { ActionData, Feature } from '../app/types.ts';
 import { goTo } from '../app/undo.ts';
 import { plural } from '../app/words.ts';
 import { type RowList, rowList } from './list.ts';
@@ -47,7 +47,7 @@ const checks = pageWindow<Form>({
           'Not checked here: formulas reading empty cells (Excel has that off too), tables’ lists and column formulas, misleading formats, and money typed as words.',
         ),
       ],
-      close: press('Close', 'checks-close'),
+      close: press('Close', 'window-close', 'checks-close'),
     };
   },
   first: () => $('checks-list').querySelector('button'),
@@ -76,12 +76,9 @@ export const checksFeature: Feature = {
   windows: [checks],
   actions: {
     'checks-open': open,
-    'checks-go': ({ row, col }) => {
-      const form = checks.form();
-      if (form === null) return undefined;
+    'checks-go': checks.whileOpen(({ sheet }, { row, col }: ActionData) => {
       checks.close();
-      return goTo(form.sheet, Number(row), Number(col));
-    },
-    'checks-close': checks.close,
+      return goTo(sheet, Number(row), Number(col));
+    }),
   },
 };

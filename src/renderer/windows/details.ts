@@ -35,7 +35,7 @@ const details = pageWindow<Form>({
     stamps.id = 'details-stamps';
     return {
       body: [room('details-body'), stamps],
-      close: press('Cancel', 'details-cancel'),
+      close: press('Cancel', 'window-close', 'details-cancel'),
       main: press('Apply', 'details-apply'),
     };
   },
@@ -65,16 +65,14 @@ async function open(): Promise<void> {
   if (view) details.open({ book: view.book, view }, view.why);
 }
 
-async function apply(): Promise<void> {
-  const form = details.form();
-  if (form === null) return;
+const apply = details.whileOpen(async form => {
   const changes = boxes.flatMap(([key, { value }, was]) => (value === was ? [] : [[key, value] as const]));
   const asked = (): ReturnType<typeof qor.setDetails> => qor.setDetails(form.book, Object.fromEntries(changes));
   if (changes.length > 0 && !(await details.change(asked, 'Those details could not be set.'))) return;
   details.close();
-}
+});
 
 export const detailsFeature: Feature = {
   windows: [details],
-  actions: { 'details-open': open, 'details-apply': apply, 'details-cancel': details.close },
+  actions: { 'details-open': open, 'details-apply': apply },
 };

@@ -152,7 +152,7 @@ export const gallery = pageWindow<TemplateCatalogue>({
     count.className = 'gallery-count';
     count.role = 'status';
     const designs = buttonRow('gallery-designs', 'Design', 'gallery-designs');
-    return { body: [search, designs, middle, count], close: press('Close', 'close-gallery') };
+    return { body: [search, designs, middle, count], close: press('Close', 'window-close', 'gallery-close') };
   },
   enter: false,
   draw: drawGallery,
@@ -173,7 +173,6 @@ export const galleryFeature: Feature = {
   windows: [gallery],
   actions: {
     'open-gallery': async () => gallery.open(await galleryLoaded()),
-    'close-gallery': gallery.close,
     'gallery-category': ({ category: id }) => choose('category', String(id)),
     'gallery-design': ({ design }) => choose('design', String(design)),
   },

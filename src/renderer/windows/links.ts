@@ -35,7 +35,7 @@ const linker = pageWindow<Form>({
       words(HELP, 'linker-help'),
     ],
     aside: [press('Take the link away', 'link-remove', 'linker-remove')],
-    close: press('Close', 'link-close', 'linker-close'),
+    close: press('Close', 'window-close', 'linker-close'),
     main: press('Put the link on', 'link-keep', 'linker-keep'),
   }),
   draw: ({ chosen, view, ref }) => {
@@ -69,9 +69,7 @@ function fullAddress(typed: string): string {
   return /^[^\s@:/]+@[^\s@:/]+\.[^\s@:/]+$/.test(typed) ? `mailto:${typed}` : typed;
 }
 
-async function keep(): Promise<void> {
-  const form = linker.form();
-  if (form === null) return;
+const keep = linker.whileOpen(async form => {
   const value = (part: 'address' | 'place' | 'words' | 'tip'): string => $<HTMLInputElement>(`linker-${part}`).value;
   const wanted = {
     address: fullAddress(value('address').trim()),
@@ -81,16 +79,13 @@ async function keep(): Promise<void> {
   };
   const { book, sheet } = form.chosen;
   if (await linker.change(() => qor.link(book, sheet, form.ref, wanted))) linker.close();
-}
+});
 
-async function remove(): Promise<void> {
-  const form = linker.form();
-  if (form === null) return;
-  const { book, sheet } = form.chosen;
-  if (await linker.change(() => qor.unlink(book, sheet, form.chosen.block.ref))) linker.close();
-}
+const remove = linker.whileOpen(async ({ chosen: { book, sheet, block } }) => {
+  if (await linker.change(() => qor.unlink(book, sheet, block.ref))) linker.close();
+});
 
 export const linkFeature: Feature = {
   windows: [linker],
-  actions: { 'link-open': open, 'link-keep': keep, 'link-remove': remove, 'link-close': linker.close },
+  actions: { 'link-open': open, 'link-keep': keep, 'link-remove': remove },
 };

@@ -83,7 +83,7 @@ const locker = pageWindow<Form>({
         field('The password again', passwordBox('locker-again'), 'locker-again-label'),
         ofSheet,
       ],
-      close: press('Close', 'locker-close'),
+      close: press('Close', 'window-close', 'locker-close'),
       main: press('Lock it', 'locker-keep'),
     };
   },
@@ -134,9 +134,7 @@ const openLocker = (which: Which) => async (): Promise<void> => {
   locker.open({ chosen: found.chosen, which, unlocking: on, password, allow, select });
 };
 
-async function keepLock(): Promise<void> {
-  const form = locker.form();
-  if (form === null) return;
+const keepLock = locker.whileOpen(async form => {
   const [password, again] = boxes().map(box => box.value) as [string, string];
   if (!form.unlocking && password !== again)
     return locker.refuse('The two passwords are not the same.', 'locker-again');
@@ -156,7 +154,7 @@ async function keepLock(): Promise<void> {
   });
   if (made) locker.close();
   else if (locker.form() === form && !$('locker-password').hidden) $('locker-password').focus();
-}
+});
 
 // ---- The buttons, and what a lock says besides ------------------------------------------------------------------------------------
 
@@ -207,7 +205,6 @@ export const lockerFeature: Feature = {
     'lock-sheet-open': openLocker('sheet'),
     'lock-book-open': openLocker('book'),
     'locker-keep': keepLock,
-    'locker-close': locker.close,
   },
   follows: { sheetShown: refreshLocks, changed: drawnBetween(refreshLocks) },
 };

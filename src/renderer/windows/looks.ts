@@ -303,7 +303,7 @@ const looks = pageWindow<Form>({
     body.append(...parts());
     return {
       body: [tabs, body],
-      close: press('Cancel', 'looks-cancel'),
+      close: press('Cancel', 'window-close', 'looks-cancel'),
       main: press('Apply', 'looks-apply'),
     };
   },
@@ -343,9 +343,7 @@ function changesOf({ start, now, order, lines }: Form): readonly FormatPair[] {
   return [...properties, ...lines.map((line): FormatPair => ['border', line])];
 }
 
-async function apply(): Promise<void> {
-  const form = looks.form();
-  if (form === null) return;
+const apply = looks.whileOpen(async form => {
   const changes = changesOf(form);
   if (changes.length > FORMAT_PAIRS) {
     looks.refuse(
@@ -357,15 +355,14 @@ async function apply(): Promise<void> {
   const asked = (): ReturnType<typeof qor.formatMany> => qor.formatMany(book, sheet, block.ref, changes);
   if (changes.length > 0 && !(await looks.change(asked, 'That look could not be set.'))) return;
   looks.close();
-}
+});
 
 /** Changes what the window shows, while it is open. */
-const shows = (change: (form: Form, data: ActionData) => void) => (data: ActionData) => {
-  const form = looks.form();
-  if (form === null) return;
-  change(form, data);
-  looks.redraw();
-};
+const shows = (change: (form: Form, data: ActionData) => void) =>
+  looks.whileOpen((form, data: ActionData) => {
+    change(form, data);
+    looks.redraw();
+  });
 
 export const looksFeature: Feature = {
   windows: [looks],
@@ -380,6 +377,5 @@ export const looksFeature: Feature = {
       lines.push(which === 'none' ? 'none::' : `${which}:${lineStyle}:${lineColour}`);
     }),
     'looks-apply': apply,
-    'looks-cancel': looks.close,
   },
 };

@@ -60,7 +60,7 @@ const macros = pageWindow<Form>({
     code.role = 'region';
     code.ariaLabel = 'The code, read only';
     both.append(list, code);
-    return { body: [both], close: press('Close', 'macros-close'), main: press('Run', 'macros-run') };
+    return { body: [both], close: press('Close', 'window-close', 'macros-close'), main: press('Run', 'macros-run') };
   },
   draw: form => {
     drawRun(form);
@@ -173,15 +173,14 @@ function drawRun(form: Form): void {
   run.disabled = form.runs;
 }
 
-function pick(which: Pick): void {
-  const form = macros.form();
-  if (form === null || form.runs) return;
+const pick = macros.whileOpen((form, which: Pick) => {
+  if (form.runs) return;
   form.pick = which;
   form.stopped = null;
   macros.say(null);
   macros.redraw();
   drawCode(form);
-}
+});
 
 // ---- Opening ------------------------------------------------------------------------------------------------------------
 
@@ -276,6 +275,5 @@ export const macrosFeature: Feature = {
     'macros-pick': ({ macro, module }) =>
       pick(macro === undefined ? { module: String(module) } : { macro: String(macro) }),
     'macros-run': run,
-    'macros-close': macros.close,
   },
 };

@@ -50,7 +50,7 @@ const names = pageWindow<Form>({
         field('Note', textBox('names-note')),
       ],
       aside: [press('Take it away', 'names-remove'), press('New name', 'names-new')],
-      close: press('Close', 'names-close'),
+      close: press('Close', 'window-close', 'names-close'),
       main: press('Make the name', 'names-keep'),
     };
   },
@@ -80,17 +80,13 @@ async function open(key: string | null = null): Promise<boolean> {
   return true;
 }
 
-function pick(key: string | null): void {
-  const form = names.form();
-  if (form === null) return;
+const pick = names.whileOpen((form, key: string | null) => {
   form.key = key;
   names.say(null);
   names.redraw();
-}
+});
 
-async function keep(): Promise<void> {
-  const form = names.form();
-  if (form === null) return;
+const keep = names.whileOpen(async form => {
   const value = (id: 'names-name' | 'names-text' | 'names-note'): string => $<HTMLInputElement>(id).value;
   const wanted = {
     name: value('names-name'),
@@ -100,15 +96,13 @@ async function keep(): Promise<void> {
   };
   const made = await names.change(() => qor.setName(form.book, form.key, wanted));
   if (made && (await open(made.named || form.key))) names.say(`${wanted.name.trim()} kept.`);
-}
+});
 
-async function remove(): Promise<void> {
-  const form = names.form();
-  const picked = form?.view.names.find(({ key }) => key === form.key);
-  if (!form || !picked) return;
-  if (!(await names.change(() => qor.removeName(form.book, picked.key)))) return;
+const remove = names.whileOpen(async ({ book, view, key }) => {
+  const picked = view.names.find(one => one.key === key);
+  if (!picked || !(await names.change(() => qor.removeName(book, picked.key)))) return;
   if (await open()) names.say(`${picked.name} taken away.`);
-}
+});
 
 export const namesFeature: Feature = {
   windows: [names],
@@ -121,6 +115,5 @@ export const namesFeature: Feature = {
     },
     'names-keep': keep,
     'names-remove': remove,
-    'names-close': names.close,
   },
 };

@@ -16,7 +16,7 @@ export const firstCell = ({ block }: Chosen): string => block.ref.split(':')[0]!
 const SEVERAL_LOOKS =
   'These words have more looks than their first and one other, so they can be read here and not changed yet.';
 
-export const noter = pageWindow<Form>({
+const noter = pageWindow<Form>({
   id: 'noter',
   heading: ['noter-head', 'Note'],
   about: 'sheet',
@@ -25,12 +25,10 @@ export const noter = pageWindow<Form>({
   make: () => {
     const box = linesBox('noter-words', 4);
     box.dataset['read'] = '';
-    const close = press('Close', 'note-close', 'noter-close');
-    close.dataset['which'] = 'window';
     return {
       body: [words('', 'noter-cell'), field('Words', box), tickRow('noter-shown', 'Shown all the time')],
       aside: [press('Take the note away', 'note-remove', 'noter-remove')],
-      close,
+      close: press('Close', 'window-close', 'noter-close'),
       main: press('', 'note-keep', 'noter-keep'),
     };
   },
@@ -93,12 +91,9 @@ async function leave(): Promise<void> {
   else leftOver = (await keep()) ? '' : written();
 }
 
-async function remove(): Promise<void> {
-  const form = noter.form();
-  if (form === null) return;
-  const { book, sheet } = form.chosen;
-  if (await noter.change(() => qor.unnote(book, sheet, form.cell))) noter.close();
-}
+const remove = noter.whileOpen(async ({ chosen: { book, sheet }, cell }) => {
+  if (await noter.change(() => qor.unnote(book, sheet, cell))) noter.close();
+});
 
 export const notesFeature: Feature = {
   windows: [noter],

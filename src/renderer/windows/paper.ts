@@ -9,7 +9,7 @@ import { qor } from '../app/bridge.ts';
 import { change, changeCells, type OnSheet, read } from '../app/command.ts';
 import { $ } from '../app/elements.ts';
 import { noNumber } from '../app/inputs.ts';
-import type { Feature } from '../app/types.ts';
+import type { ActionData, Feature } from '../app/types.ts';
 import { focusOn } from './keyboard.ts';
 import { PAPER_TABS, type PaperForm, type PaperTab, rowsOf } from './paperrows.ts';
 import { fillTabs, press, room, tabStrip } from './parts.ts';
@@ -25,7 +25,7 @@ const paper = pageWindow<Form>({
   said: 'paper-why',
   make: () => ({
     body: [tabStrip('paper-tabs', 'What to change'), room('paper-body')],
-    close: press('Cancel', 'paper-cancel'),
+    close: press('Cancel', 'window-close', 'paper-cancel'),
     main: press('Apply', 'paper-apply'),
   }),
   first: () => $('paper-tabs').querySelector('[aria-selected="true"]'),
@@ -66,14 +66,13 @@ function numbersRead(): boolean {
   return wrong === undefined;
 }
 
-async function apply(): Promise<void> {
-  const form = paper.form();
-  if (form === null || !numbersRead()) return;
+const apply = paper.whileOpen(async form => {
+  if (!numbersRead()) return;
   const changes = changesOf(form);
   const { book, sheet } = form.chosen;
   const isSame = Object.keys(changes).length === 0;
   if (isSame || (await paper.change(() => qor.setPaper(book, sheet, changes), 'That could not be set.'))) paper.close();
-}
+});
 
 /** Puts a word into the header or footer box last worked in, where its caret is. */
 function putCode(code: string): void {
@@ -100,15 +99,13 @@ export const paperFeature: Feature = {
   actions: {
     'paper-open': open('page'),
     'paper-repeat': open('printing', 'paper-rows'),
-    'paper-tab': ({ tab }) => {
-      const form = paper.form();
-      if (form === null || !numbersRead()) return;
+    'paper-tab': paper.whileOpen((form, { tab }: ActionData) => {
+      if (!numbersRead()) return;
       form.tab = tab as PaperTab;
       paper.redraw();
-    },
+    }),
     'paper-code': ({ code }) => putCode(String(code)),
     'paper-apply': apply,
-    'paper-cancel': paper.close,
     'print-area-set': () =>
       changeCells(
         ({ block, ...on }) => printOnly(on, block.whole === null ? block.ref : block.name),

@@ -42,7 +42,7 @@ const preview = pageWindow<Form>({
     return {
       body: [stage, said],
       aside: [back, next, press('Save a PDF copy…', 'preview-pdf')],
-      close: press('Close', 'preview-close'),
+      close: press('Close', 'window-close', 'preview-close'),
       main: press('Print…', 'preview-print'),
     };
   },
@@ -123,6 +123,5 @@ export const previewFeature: Feature = {
     'preview-open': open,
     'preview-back': step(-1),
     'preview-next': step(1),
-    'preview-close': preview.close,
   },
 };

@@ -34,7 +34,7 @@ const stepper = pageWindow<Form>({
     return {
       body: [words('', 'stepper-where'), formula, words('', 'stepper-said')],
       aside: [press('Start again', 'stepper-again')],
-      close: press('Close', 'stepper-close'),
+      close: press('Close', 'window-close', 'stepper-close'),
       main: press('Work it out', 'stepper-next'),
     };
   },
@@ -74,16 +74,14 @@ function show({ active }: Chosen, steps: readonly FormulaStep[], why: string | n
   revealPiece();
 }
 
-function go(to: (at: number) => number): void {
-  const form = stepper.form();
-  if (form === null) return;
+const go = stepper.whileOpen((form, to: (at: number) => number) => {
   form.at = Math.min(form.steps.length - 1, to(form.at));
   stepper.redraw();
   revealPiece();
   // The last step leaves nothing to work out.
   const next = $<HTMLButtonElement>('stepper-next');
   (next.disabled ? $('stepper-again') : next).focus();
-}
+});
 
 export const stepperFeature: Feature = {
   windows: [stepper],
@@ -91,6 +89,5 @@ export const stepperFeature: Feature = {
     'stepper-open': open,
     'stepper-next': () => go(at => at + 1),
     'stepper-again': () => go(() => 0),
-    'stepper-close': stepper.close,
   },
 };

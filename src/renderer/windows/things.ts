@@ -15,7 +15,7 @@ import { readyForCommand } from '../app/followers.ts';
 import { linesBox } from '../app/inputs.ts';
 import { note, refuse } from '../app/note.ts';
 import { swatch } from '../app/ribbon/colours.ts';
-import { LISTS } from '../app/ribbon/lists.ts';
+import { hexOf, LISTS } from '../app/ribbon/lists.ts';
 import { gridNow, gridOf } from '../app/sheetgrid.ts';
 import { state } from '../app/state.ts';
 import type { Carried, Feature } from '../app/types.ts';
@@ -135,7 +135,7 @@ function colourItems(fill: string | null): readonly HTMLElement[] {
   const others: HTMLElement[] = [];
   for (const action of LISTS['thing-colour'].items) {
     const name = wordsOf(action);
-    const hex = /[0-9a-f]{6}$/.exec(action)?.[0];
+    const hex = hexOf(action);
     if (hex) fields.append(swatch(action, { hex, name }, {}, fill?.toLowerCase() === hex));
     else others.push(menuItem([name, action, 'highlighter']));
   }
@@ -186,7 +186,7 @@ const worder = pageWindow<Form>({
     });
     return {
       body: [words('', 'worder-what'), field('Words', box)],
-      close: press('Close', 'worder-close'),
+      close: press('Close', 'window-close', 'worder-close'),
       main: press('', 'worder-keep'),
     };
   },
@@ -291,12 +291,11 @@ const chart = (kind: ChartKind) => () =>
     return qor.makeChart(book, sheet, block.ref, kind, corner);
   });
 
-const COLOURS = [
-  ...['c00000', 'ff0000', 'ffc000', 'ffff00', '92d050', '00b050', '00b0f0', '0070c0', '002060', '7030a0'],
-  ...['ffffff', '000000'],
-];
 const fills = Object.fromEntries(
-  COLOURS.map(colour => [`thing-fill-${colour}`, () => fill(`#${colour.toUpperCase()}`)]),
+  LISTS['thing-colour'].items.map(action => {
+    const hex = hexOf(action);
+    return [action, () => fill(hex === null ? null : `#${hex.toUpperCase()}`)];
+  }),
 ) as { readonly [Name in ActionName]?: Carried };
 
 export const thingsFeature: Feature = {
@@ -318,11 +317,9 @@ export const thingsFeature: Feature = {
     'chart-doughnut': chart('doughnut'),
     'thing-words': () => openWords(chosenId()),
     'thing-remove': () => remove(chosenId()),
-    'thing-fill-theme': () => fill(null),
     ...fills,
     'wordbox-open': openBox,
     'worder-keep': keep,
-    'worder-close': worder.close,
   },
   follows: {
     beforeLeaving: async () => !isWritten() || (await keep()),

@@ -58,7 +58,7 @@ const threader = pageWindow<Form>({
     return {
       body: [words('', 'threader-cell'), list, field('', linesBox('threader-words', 3), 'threader-label')],
       aside: [press('', 'comment-resolve', 'threader-resolve')],
-      close: press('Close', 'comment-close', 'threader-close'),
+      close: press('Close', 'window-close', 'threader-close'),
       main: press('', 'comment-post', 'threader-post'),
     };
   },
@@ -190,6 +190,5 @@ export const threadsFeature: Feature = {
       await change((book, sheet, cell) => qor.commentDelete(book, sheet, cell, String(id)), { closes });
     },
     'comment-resolve': resolve,
-    'comment-close': threader.close,
   },
 };

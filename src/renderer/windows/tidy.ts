@@ -50,7 +50,7 @@ const tidy = pageWindow<Form>({
   make: () => ({
     body: [words('', 'tidy-about'), tabStrip('tidy-tabs', 'What to set'), room('tidy-body')],
     aside: [press('Take the rules away', 'tidy-extra')],
-    close: press('Cancel', 'tidy-cancel'),
+    close: press('Cancel', 'window-close', 'tidy-cancel'),
     main: press('Apply', 'tidy-apply'),
   }),
   draw: form => {
@@ -193,9 +193,7 @@ async function previewAgain(): Promise<void> {
 /** What the person said as the window opened is not asked again. */
 const aloneIf = ({ alone }: RowsInfo): Alone => (alone ? { alone } : {});
 
-async function apply(extra: boolean): Promise<void> {
-  const form = tidy.form();
-  if (form === null) return;
+const apply = tidy.whileOpen(async (form, extra: boolean) => {
   const { chosen, block } = form;
   const { book, sheet } = chosen;
   if (form.kind === 'repeats' && form.columns.size === 0) {
@@ -237,7 +235,7 @@ async function apply(extra: boolean): Promise<void> {
   }
   const said = 'said' in made && typeof made.said === 'string' ? made.said : null;
   if (said) note(said);
-}
+});
 
 /** Changes what the window shows, while it is open on one kind of form. */
 const set =
@@ -263,7 +261,6 @@ export const tidyFeature: Feature = {
     'rules-open': openRules,
     'tidy-apply': () => apply(false),
     'tidy-extra': () => apply(true),
-    'tidy-cancel': tidy.close,
     'tidy-tab': set('rules', (form, { tab }) => {
       form.tab = String(tab);
     }),

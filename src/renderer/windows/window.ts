@@ -44,6 +44,7 @@ type WindowMade<Form> = {
     readonly body: readonly Node[];
     /** Beside the way out: what the window does besides, on the left. */
     readonly aside?: readonly HTMLButtonElement[];
+    /** The way out, whose action is `window-close`. */
     readonly close: HTMLButtonElement;
     /** What the window is for. */
     readonly main?: HTMLButtonElement;
@@ -73,6 +74,10 @@ type PageWindow<Form> = {
   readonly build: () => void;
   /** What it was opened with; null while it is closed. */
   readonly form: () => Form | null;
+  /** What a person does in it, given what it was opened with: nothing happens once it is closed. */
+  readonly whileOpen: <Given extends readonly unknown[], Done>(
+    does: (form: Form, ...given: Given) => Done,
+  ) => (...given: Given) => Done | undefined;
   /** `cannot` says why nothing may be changed here: it is shown, and the boxes and the buttons that change are off. */
   readonly open: (form: Form, cannot?: string | null) => void;
   /** Draws it again from its record; the keyboard stays where it is. */
@@ -135,6 +140,12 @@ export function pageWindow<Form>(made: WindowMade<Form>): PageWindow<Form> {
   /** What had the keyboard before. */
   let before: Element | null = null;
 
+  const formNow = (): Form | null => opening?.form ?? null;
+  const whileOpen: PageWindow<Form>['whileOpen'] =
+    does =>
+    (...given) =>
+      opening === null ? undefined : does(opening.form, ...given);
+
   const root = (): HTMLElement => $(id);
   const part = (cls: string): HTMLElement => root().querySelector<HTMLElement>(`.${cls}`)!;
   const foot = (): HTMLButtonElement[] => [...part('cv-window-foot').querySelectorAll('button')];
@@ -157,6 +168,7 @@ export function pageWindow<Form>(made: WindowMade<Form>): PageWindow<Form> {
     const onward = main ? [close, main] : [close];
     for (const press of [...aside, ...onward]) press.className = 'btn';
     close.classList.add('cv-window-close');
+    close.dataset['window'] = id;
     main?.classList.add('btn-main');
     ends.append(besides, ...onward);
     const card = el('div', 'modal-card');
@@ -383,7 +395,7 @@ export function pageWindow<Form>(made: WindowMade<Form>): PageWindow<Form> {
   }
 
   const self: Shown = { about, press, close, root };
-  return { build, form: () => opening?.form ?? null, open, redraw, close, say, refuse, writeOn, once, change };
+  return { build, form: formNow, whileOpen, open, redraw, close, say, refuse, writeOn, once, change };
 }
 
 const closeAbout =
@@ -393,6 +405,7 @@ const closeAbout =
   };
 
 export const windowsFeature: Feature = {
+  actions: { 'window-close': ({ window }) => shown.find(({ root }) => root().id === window)?.close() },
   follows: {
     bookLeft: () => {
       closeAbout('workbook', 'sheet')();

@@ -3,7 +3,7 @@
  * furthest last row of every sixteen entries above it, so that a question passes over the areas that end before its cell.
  */
 import { SharedAreas } from '../formula/sharedareas.ts';
-import { holds } from '../read/areas.ts';
+import { holds, common as inBoth } from '../read/areas.ts';
 import { firstNot } from '../read/ordered.ts';
 import type { Area } from '../read/types.ts';
 import type { Audiences } from './audiences.ts';
@@ -146,10 +146,3 @@ function inOrder(shared: SharedAreas): InOrder {
   }
   return { areas, levels };
 }
-
-const inBoth = (a: Area, b: Area): Area => ({
-  top: Math.max(a.top, b.top),
-  left: Math.max(a.left, b.left),
-  bottom: Math.min(a.bottom, b.bottom),
-  right: Math.min(a.right, b.right),
-});

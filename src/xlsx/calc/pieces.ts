@@ -4,11 +4,11 @@
  */
 import { cellResult, evaluate, isMany, toArray } from '../formula/evaluate.ts';
 import { parse } from '../formula/parser.ts';
-import type { EvalContext, FormulaValue, PlainValue, SheetKey } from '../formula/types.ts';
+import type { FormulaValue, PlainValue, SheetKey } from '../formula/types.ts';
 import { BLANK, isError, isRef } from '../formula/values.ts';
 import { colName } from '../read/sheet.ts';
 import { formulaAt } from './model.ts';
-import { refusalOf } from './state.ts';
+import { contextAt, orNull } from './rulevalues.ts';
 import { sheetPrefix } from './stepthrough.ts';
 import type { CalcState, PieceAnswer, WorkedValue } from './types.ts';
 
@@ -22,36 +22,16 @@ export function workPiece(
   const parsed = parse(text);
   if (!parsed.ok) return null;
   const array = formulaAt(state, sheet, row, col)?.t === 'array';
-  const { today } = state;
-  const { locale, typing } = state.options;
-  const context: EvalContext = {
-    model: state.model,
-    functions: state.functions,
-    root: parsed.ast,
-    sheet,
-    row,
-    col,
-    dr: 0,
-    dc: 0,
-    array,
-    arrayFormula: array,
-    drawing: true,
-    locale,
-    typing,
-    today,
-    date1904: state.book.date1904,
-  };
-  try {
+  const cell = { sheet, row, col };
+  return orNull(() => {
+    const context = contextAt(state, cell, cell, parsed.ast, { drawing: true, array });
     const value = evaluate(parsed.ast, context);
     const many = isMany(value);
     const first = many && array ? toArray(value, context).rows[0]![0]! : value;
     const worked = workedValue(cellResult(first, context));
     const at = many ? null : cellOf(state, sheet, value);
     return { ...worked, ...(many && { many }), ...(at !== null && { at }) };
-  } catch (error) {
-    if (refusalOf(error) === null) throw error;
-    return null;
-  }
+  });
 }
 
 function workedValue(value: PlainValue): WorkedValue {

@@ -16,7 +16,7 @@ import type { CalcRefusal, CalcState, FormulaInput, RulePlace, SheetCell, ValueI
 
 const FIRST_CELL: RulePlace = { row: 1, col: 1, anchor: null };
 
-type Mark = { readonly drawing?: true };
+type Mark = Pick<EvalContext, 'drawing'> & { readonly array?: boolean };
 
 function read(state: CalcState, text: string): ParseAnswer {
   const { said } = memoOf(state, `rule ${text}`);
@@ -24,8 +24,14 @@ function read(state: CalcState, text: string): ParseAnswer {
   return said.parsed;
 }
 
-/** Worked out as a plain formula at the cell. */
-function contextAt(state: CalcState, cell: SheetCell, anchor: CellPlace, root: FormulaNode, mark: Mark): EvalContext {
+/** Worked out at the cell, as a plain formula where it is not marked as an array formula. */
+export function contextAt(
+  state: CalcState,
+  cell: SheetCell,
+  anchor: CellPlace,
+  root: FormulaNode,
+  { drawing = false, array = false }: Mark,
+): EvalContext {
   const { today } = state;
   const { locale, typing } = state.options;
   return {
@@ -35,13 +41,13 @@ function contextAt(state: CalcState, cell: SheetCell, anchor: CellPlace, root: F
     ...cell,
     dr: cell.row - anchor.row,
     dc: cell.col - anchor.col,
-    array: false,
-    arrayFormula: false,
+    array,
+    arrayFormula: array,
+    drawing,
     locale,
     typing,
     today,
     date1904: state.book.date1904,
-    ...mark,
   };
 }
 
@@ -80,7 +86,8 @@ export function cellsNamed(
   });
 }
 
-function orNull<T>(work: () => T): T | null {
+/** Null for what is refused. */
+export function orNull<T>(work: () => T): T | null {
   try {
     return work();
   } catch (error) {

@@ -1,9 +1,10 @@
 /**
  * How high Excel makes a row for what it holds: the highest rise of its texts above their line and the deepest fall
  * below it, and a pixel for each heavy line along the row. The rises and falls come from a table, which also says which
- * fonts and sizes the program offers at all; without it there is no answer, and callers refuse their change.
+ * fonts and sizes the program offers at all.
  */
 import { dpiOf, emOf } from '../read/digits.ts';
+import table from './heights.json' with { type: 'json' };
 import { type FaceFacts, type Pair, pairAt } from './risefall.ts';
 import type { RowFit, RowMetrics, TextFont } from './types.ts';
 
@@ -22,22 +23,18 @@ type HeightTable = {
   readonly faces: ReadonlyMap<string, Face>;
 };
 
-/** Null when the table is missing or unreadable. */
-export const TABLE: HeightTable | null = await import('./heights.json', { with: { type: 'json' } }).then(
-  ({ default: { dpi, variants, descents, fonts } }) => ({
-    dpi,
-    variants,
-    descents: new Map(Object.entries(descents)),
-    fonts: new Map(
-      Object.entries(fonts).map(([name, { sizes }]) => [
-        name,
-        new Map(Object.entries(sizes) as unknown as [string, readonly Pair[]][]),
-      ]),
-    ),
-    faces: new Map(Object.entries(fonts).map(([name, { face }]) => [name, face])),
-  }),
-  () => null,
-);
+const TABLE: HeightTable = {
+  dpi: table.dpi,
+  variants: table.variants,
+  descents: new Map(Object.entries(table.descents)),
+  fonts: new Map(
+    Object.entries(table.fonts).map(([name, { sizes }]) => [
+      name,
+      new Map(Object.entries(sizes) as unknown as [string, readonly Pair[]][]),
+    ]),
+  ),
+  faces: new Map(Object.entries(table.fonts).map(([name, { face }]) => [name, face])),
+};
 
 /** Lines that add a pixel below a row when they run along its bottom. */
 export const HEAVY: ReadonlySet<string> = new Set([
@@ -62,7 +59,7 @@ export function variantOf({ bold, italic, vertAlign }: Pick<TextFont, 'bold' | '
 
 /** How far a font's text rises above its line and falls below it, in device pixels; null when nobody measured it. */
 export function riseFall(font: TextFont, { dpr = 1.5 }: { readonly dpr?: number } = {}): Pair | null {
-  if (TABLE === null || !font.name || font.size === null) return null;
+  if (!font.name || font.size === null) return null;
   const size = Number(font.size);
   const variant = variantOf(font);
   const pair = TABLE.fonts.get(font.name)?.get(String(size))?.[TABLE.variants.indexOf(variant)];
@@ -75,8 +72,8 @@ export function riseFall(font: TextFont, { dpr = 1.5 }: { readonly dpr?: number 
 
 /** The fonts and sizes there are answers for. */
 export function measured(): { readonly fonts: readonly string[]; readonly sizes: readonly number[] } {
-  const fonts = Array.from(TABLE?.fonts.keys() ?? []);
-  const sizes = Array.from(TABLE?.fonts.get(fonts[0] ?? '')?.keys() ?? [], Number);
+  const fonts = Array.from(TABLE.fonts.keys());
+  const sizes = Array.from(TABLE.fonts.get(fonts[0] ?? '')?.keys() ?? [], Number);
   return { fonts, sizes: sizes.sort((a, b) => a - b) };
 }
 
@@ -87,7 +84,7 @@ const largest = (pixels: readonly number[]): number => pixels.reduce((most, one)
 
 export function rowHeight(
   { rises, falls, top, bottom, tall }: RowMetrics,
-  { dpi = TABLE?.dpi ?? 144 }: { readonly dpi?: number } = {},
+  { dpi = TABLE.dpi }: { readonly dpi?: number } = {},
 ): RowFit {
   const rise = largest(rises) + (top ? 1 : 0);
   const fall = largest(falls) + (bottom ? 1 : 0);
@@ -96,7 +93,7 @@ export function rowHeight(
   const pixels = Math.min(needed, Math.floor((HIGHEST * dpi) / 72));
   // A twentieth of the fall's pixels, whatever the screen.
   const dy = (fall * 5) / 100;
-  const written = TABLE?.descents.get(String(fall));
+  const written = TABLE.descents.get(String(fall));
   return { ht: (pixels * 72) / dpi, dyText: written ?? String(dy) };
 }
 

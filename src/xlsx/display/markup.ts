@@ -1,6 +1,6 @@
 /** The few ways in which what is drawn over cells is read out of a part's text. */
-import { attr, closeOf, decodeText, findTag, numberAttr } from '../read/tags.ts';
-import type { FileColour, TagRecord } from '../read/types.ts';
+import { closeOf, decodeText, findTag } from '../read/tags.ts';
+import type { TagRecord } from '../read/types.ts';
 
 /** Where an element's content lies. */
 export type Stretch = { readonly start: number; readonly end: number };
@@ -23,16 +23,3 @@ export function textIn(text: string, local: string, { start, end }: Stretch): st
  * of its text.
  */
 export const pastCells = (text: string): number => Math.max(0, text.lastIndexOf('sheetData>'));
-
-/** A colour element's attributes as written; null for one that has none. */
-export function colorOf(tag: TagRecord | null): FileColour | null {
-  const rgb = attr(tag, 'rgb');
-  const colour: Record<string, string | number> = rgb === null ? {} : { rgb };
-  for (const name of ['theme', 'indexed', 'tint']) {
-    const value = numberAttr(tag, name);
-    if (value !== null) colour[name] = value;
-  }
-  const auto = attr(tag, 'auto');
-  if (auto !== null) colour['auto'] = auto === 'true' ? 1 : Number(auto) || 0;
-  return Object.keys(colour).length === 0 ? null : colour;
-}

@@ -4,10 +4,12 @@
  * height; the grid draws them.
  */
 
+import { byName } from '../read/lists.ts';
 import { parseRef } from '../read/sheet.ts';
+import { colourOf } from '../read/strings.ts';
 import { attr, findTag, findTags, flagAttr, items, numberAttr } from '../read/tags.ts';
 import type { FileColour } from '../read/types.ts';
-import { colorOf, contentOf, pastCells, type Stretch, textIn } from './markup.ts';
+import { contentOf, pastCells, type Stretch, textIn } from './markup.ts';
 import type { SparkColour, SparkDraw, SparkGroup, SparkLine } from './types.ts';
 
 /** The colours of a group that names none. */
@@ -24,9 +26,8 @@ const DEFAULT: { readonly [name in SparkColour]: string } = {
 
 const NAMES = Object.keys(DEFAULT) as readonly SparkColour[];
 
-/** What is made of each colour's name. */
-const forEach = <T>(make: (name: SparkColour) => T): { readonly [name in SparkColour]: T } =>
-  Object.fromEntries(NAMES.map(name => [name, make(name)])) as { [name in SparkColour]: T };
+/** What a group says by attributes of the same names. */
+const FLAGS = ['markers', 'high', 'low', 'first', 'last', 'negative', 'rightToLeft', 'dateAxis'] as const;
 
 // ---- Reading --------------------------------------------------------------------------------------------------------
 
@@ -37,21 +38,16 @@ export function readSparklines(text: string): readonly SparkGroup[] {
       type: attr(tag, 'type') ?? 'line',
       empty: attr(tag, 'displayEmptyCellsAs') ?? 'zero',
       hidden: flagAttr(tag, 'displayHidden'),
-      markers: flagAttr(tag, 'markers'),
-      high: flagAttr(tag, 'high'),
-      low: flagAttr(tag, 'low'),
-      first: flagAttr(tag, 'first'),
-      last: flagAttr(tag, 'last'),
-      negative: flagAttr(tag, 'negative'),
       axis: flagAttr(tag, 'displayXAxis'),
-      rightToLeft: flagAttr(tag, 'rightToLeft'),
-      dateAxis: flagAttr(tag, 'dateAxis'),
+      ...byName(FLAGS, name => flagAttr(tag, name)),
       lineWeight: numberAttr(tag, 'lineWeight') ?? 0.75,
       minType: attr(tag, 'minAxisType') ?? 'individual',
       maxType: attr(tag, 'maxAxisType') ?? 'individual',
       min: numberAttr(tag, 'manualMin'),
       max: numberAttr(tag, 'manualMax'),
-      colors: forEach(name => colorOf(findTag(text, `color${name[0]!.toUpperCase()}${name.slice(1)}`, start, end))),
+      colors: byName(NAMES, name =>
+        colourOf(findTag(text, `color${name[0]!.toUpperCase()}${name.slice(1)}`, start, end)),
+      ),
       lines: linesOf(text, { start, end }),
     }));
 }
@@ -97,7 +93,7 @@ export function sparkCells(
     const lines = group.lines.map(line => ({ line, numbers: valuesOf(line.f) ?? [] }));
     const ranges = lines.flatMap(({ numbers }) => rangeOf(numbers) ?? []);
     const whole = rangeOf(ranges) ?? [0, 0];
-    const colours = forEach(name => colour(group.colors[name], DEFAULT[name]));
+    const colours = byName(NAMES, name => colour(group.colors[name], DEFAULT[name]));
     for (const { line, numbers } of lines) {
       const shown = group.empty === 'zero' ? numbers.map(one => one ?? 0) : numbers;
       const drawn = drawingOf(group, group.rightToLeft ? shown.toReversed() : shown, whole, colours);

@@ -436,7 +436,10 @@ export type FunctionFacts = {
   readonly word?: string;
   /** The phrase for a call inside NOT. */
   readonly opposite?: string;
-  /** The arguments that take one value. Given many there, Excel keeps an array formula. */
+  /**
+   * The arguments that take one value: in most families all of them, where it does not say. Given many there, Excel keeps an
+   * array formula.
+   */
   readonly one?: ArgumentPlaces;
   /** The arguments that take cells alone. Excel takes a formula with anything else there out of the file. */
   readonly inCells?: ArgumentPlaces;

@@ -1,9 +1,7 @@
 /**
- * Who answers each question of the rail. What a feature can change is answered by its module, from the entries and the
- * file; what no feature changes yet is answered from the file alone, until one answers in its place
- * (`RailFeature.answers`).
+ * What typing, the checks and the replay ask of modules that build on them: they find it in `RailState.ask`, as they cannot
+ * import these.
  */
-import { BookMoves } from '../write/linemoves.ts';
 import { withTick } from '../write/ticks.ts';
 import { clearedNow, emptied } from './cells/clear.ts';
 import { ruleAnswer } from './features/entryrulesasked.ts';
@@ -12,25 +10,34 @@ import { bookLockNow, lockedCell, lockOfPart, lockStops } from './features/locks
 import { namesChanged, namesNow } from './features/names.ts';
 import { rulesBack } from './features/rulemoves.ts';
 import { hiddenNow, siftedBlocks } from './features/siftedrows.ts';
+import { headingsGiven } from './features/tableheadings.ts';
+import { tablesRead } from './features/tables.ts';
 import { fileTicks } from './features/ticks.ts';
+import { shiftedFrame } from './framesteps.ts';
 import { defaultWidthOf } from './looks/formatchecks.ts';
 import { mergesNow } from './looks/joins.ts';
 import { showsNeed } from './looks/looks.ts';
 import { codeMadeFor, numberFormatNow } from './looks/numfmt.ts';
-import { autoRows, heightUnknown } from './looks/rowfit.ts';
+import { autoRows } from './looks/rowfit.ts';
 import { needAt, styled } from './looks/styled.ts';
 import { objectsNow } from './objects.ts';
 import { whatIfMadeAt } from './recalc.ts';
 import { colsNow, rowsNow } from './rowsnow.ts';
 import { summaryOn } from './summarysheets.ts';
-import type { Questions } from './types/questions.ts';
+import type { FormatAttribute } from './types/entries.ts';
+import type { RailState } from './types/state.ts';
 
-const NOTHING = new Map<never, never>();
-
-export const ANSWERS: Questions = {
+export const ANSWERS = {
   styled,
-  showsFormat: (rail, part, row, col, attr, to) =>
-    showsNeed(rail, needAt(rail, styled(rail), part, row, col), attr, to),
+  /** Whether a cell shows a format property as a value already. */
+  showsFormat: (
+    rail: RailState,
+    part: string,
+    row: number,
+    col: number,
+    attr: FormatAttribute,
+    to: string | number | boolean,
+  ) => showsNeed(rail, needAt(rail, styled(rail), part, row, col), attr, to),
   numberFormatNow,
   codeMadeFor,
   clearedNow,
@@ -45,17 +52,16 @@ export const ANSWERS: Questions = {
   siftedBlocks,
   rowsNow,
   autoRows,
-  heightUnknown,
   colsNow,
   defaultWidthOf,
   objectsNow,
 
-  shiftedFrame: () => ({ texts: NOTHING, sheets: new Map(), steps: [], moves: new BookMoves([]), found: [] }),
+  shiftedFrame,
 
   namesNow,
   namesChanged,
-  tablesRead: () => ({ texts: NOTHING, readers: [] }),
-  headingsGiven: (_rail, _sheet, _corner, cells) => ({ ok: true, cells, put: () => {} }),
+  tablesRead,
+  headingsGiven,
   summaryOn,
   whatIfMadeAt,
   lockOfPart,

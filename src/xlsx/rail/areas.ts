@@ -39,6 +39,15 @@ export const inArea = ({ row, col }: CellPlace, area: Area): boolean => holds(ar
 
 export const cellsIn = ({ top, left, bottom, right }: Area): number => (bottom - top + 1) * (right - left + 1);
 
+/** The cells of a block round another one, as up to four blocks. */
+export const beyond = ({ top, left, bottom, right }: Area, inner: Area): readonly Area[] =>
+  [
+    { top, left, bottom: inner.top - 1, right },
+    { top: inner.bottom + 1, left, bottom, right },
+    { top: inner.top, left, bottom: inner.bottom, right: inner.left - 1 },
+    { top: inner.top, left: inner.right + 1, bottom: inner.bottom, right },
+  ].filter(area => area.top <= area.bottom && area.left <= area.right);
+
 /** Visits every cell, row by row. Whole columns and sheets are never walked so, and whole rows only where they are few. */
 export function eachCellOf(area: Area, visit: (row: number, col: number) => void): void {
   if (wholeKind(area) && cellsIn(area) >= MAX_ROW) throw new Error('rail: a million cells are not walked one by one');

@@ -39,7 +39,6 @@ import { Layered } from './layered.ts';
 import { givesLook } from './lines/placedcells.ts';
 import type { PlainValues } from './plainvalues.ts';
 import type { BackEntry, EntryKey, EntryOf, FormulaText, RailEntry, RailKind, ValueEntry } from './types/entries.ts';
-import type { Questions } from './types/questions.ts';
 import type { EntriesThen, OpenedPart, RailFeature, RailOptions, RailState } from './types/state.ts';
 import { groundWith, NO_VALUES, otherValues, plainValues, ValueGround } from './valueground.ts';
 
@@ -69,7 +68,7 @@ export function newState(
   book: OpenedBook,
   { reader, ...options }: RailOptions,
   features: readonly RailFeature[],
-  fileAnswers: Questions,
+  ask: RailState['ask'],
 ): RailState {
   const decoded = reader ? decodedSheets(reader) : null;
   const rels = readRels(book.pkg, book.workbookPart);
@@ -89,7 +88,7 @@ export function newState(
     stylesPart: styles?.target ?? firstStylesPart(book, rels),
     dpr: options.dpr ?? 1,
     features,
-    ask: Object.assign({}, fileAnswers, ...features.map(feature => feature.answers)),
+    ask,
     entries,
     byKind: kindsOf(entries),
     seq: 0,

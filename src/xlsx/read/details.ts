@@ -3,6 +3,7 @@
  * that nothing else there changes. Who saved last and when is shown and never written.
  */
 import type { Today } from '../numbers/types.ts';
+import { byName } from './lists.ts';
 import { partText } from './parts.ts';
 import { speltDetail, unescapeX } from './spelling.ts';
 import { findTag, findTags, localName } from './tags.ts';
@@ -199,15 +200,7 @@ export function readDetails(coreText: string | null, appText: string | null): Bo
   const read = (key: DetailKey): string =>
     detailIn(FIELDS[key].part === CORE ? coreText : appText, FIELDS[key].element);
   return {
-    title: read('title'),
-    subject: read('subject'),
-    author: read('author'),
-    tags: read('tags'),
-    category: read('category'),
-    comments: read('comments'),
-    status: read('status'),
-    manager: read('manager'),
-    company: read('company'),
+    ...byName(Object.keys(FIELDS) as DetailKey[], read),
     savedBy: detailIn(coreText, 'cp:lastModifiedBy'),
     made: detailIn(coreText, 'dcterms:created'),
     saved: detailIn(coreText, 'dcterms:modified'),

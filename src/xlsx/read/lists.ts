@@ -29,3 +29,7 @@ export const eachOf = <const Items extends readonly unknown[], Made>(
   items: Items,
   make: (item: Items[number]) => Made,
 ) => items.map(make) as { readonly [Place in keyof Items]: Made };
+
+/** A record of what is made of each name. */
+export const byName = <Name extends string, Made>(names: readonly Name[], make: (name: Name) => Made) =>
+  Object.fromEntries(names.map(name => [name, make(name)])) as { readonly [name in Name]: Made };

@@ -128,13 +128,20 @@ export const sameSplices = (a: readonly Splice[], b: readonly Splice[]): boolean
   a.length === b.length &&
   a.every(({ at, end, insert }, i) => at === b[i]?.at && end === b[i]?.end && insert === b[i]?.insert);
 
-/** A text with spans replaced; the very text when there are none. The splices stand in order and never overlap. */
-export function applySplices(text: string, splices: readonly Splice[]): string {
+/**
+ * A text with spans replaced; the very text when there are none. The splices stand in order and never overlap: `overlap` is
+ * thrown where they do.
+ */
+export function applySplices(
+  text: string,
+  splices: readonly Splice[],
+  overlap = 'parts: two splices overlap or stand out of order',
+): string {
   if (splices.length === 0) return text;
   const pieces: string[] = [];
   let at = 0;
   for (const splice of splices) {
-    if (splice.at < at || splice.end < splice.at) throw new Error('parts: two splices overlap or stand out of order');
+    if (splice.at < at || splice.end < splice.at) throw new Error(overlap);
     pieces.push(text.slice(at, splice.at), splice.insert);
     at = splice.end;
   }

@@ -9,7 +9,7 @@ import { partText } from '../read/parts.ts';
 import { scanSheet } from '../read/sheet.ts';
 import type { ChangedPart, OpenedBook, RowEntry } from '../read/types.ts';
 import { cellMap, recalcFormula, resultOf, sameCell } from './cells.ts';
-import { NO_CUTS, skeletonOf } from './skeleton.ts';
+import { skeletonOf } from './skeleton.ts';
 import { cellRef } from './text.ts';
 import type { CellReading } from './types.ts';
 
@@ -40,7 +40,7 @@ export function answersProblems(
 
 function sheetProblems(part: string, was: string, now: string, wanted: ReadonlyMap<string, WorkedCell>): string[] {
   const [before, after] = [scanSheet(was), scanSheet(now)];
-  if (skeletonOf(was, NO_CUTS, before).text !== skeletonOf(now, NO_CUTS, after).text) {
+  if (skeletonOf(was, {}, before).text !== skeletonOf(now, {}, after).text) {
     return [`${part} changed in more than its answers`];
   }
   const rows = new Map(before.rows.map(row => [row.r, row]));

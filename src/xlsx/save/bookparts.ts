@@ -10,7 +10,7 @@ import { attr, findTags, localName } from '../read/tags.ts';
 import type { DetailKey } from '../read/types.ts';
 import { entryName, readRels, relsFor } from '../read/workbook.ts';
 import { mentions } from './claims.ts';
-import { APP, type ChainEntry, CORE, chainEntries, cutOut, TYPES, without } from './text.ts';
+import { APP, type ChainEntry, CORE, chainEntries, cutOut, spanOf, TYPES, without } from './text.ts';
 import type { BookCheck, ReadBack, Side } from './types.ts';
 
 // ---- The calculation chain ------------------------------------------------------------------------------------------------
@@ -85,11 +85,7 @@ export const chainReadBack: ReadBack = {
         const { text, begins } = left[at]!;
         return entryText(entry) === text && (begins ?? LEVEL.test(entry.text)) === LEVEL.test(entry.text);
       });
-    const rest = (text: string): string =>
-      cutOut(
-        text,
-        chainEntries(text).map(({ start, end }) => [start, end]),
-      );
+    const rest = (text: string): string => cutOut(text, chainEntries(text).map(spanOf));
     if (same) return rest(was) === rest(now) ? [] : ['the calculation chain changed outside its entries'];
     return [
       sheetsWent

@@ -30,9 +30,11 @@ import {
   PIVOT_CACHE_TYPE,
   type Span,
   sansBookLock,
+  spanOf,
   TABLE_TYPE,
   WORKSHEET_RELS,
   WORKSHEET_TYPE,
+  without,
 } from './text.ts';
 import type { BookCheck, ReadBack, Side } from './types.ts';
 
@@ -122,13 +124,8 @@ function listedProblems({ now }: BookCheck, book: BookTexts): string[] {
 }
 
 /** What an element holds besides elements of a local name. */
-function contentWithout(text: string, holder: TagRecord, local: string): string {
-  const inner = innerOf(text, holder);
-  return cutOut(
-    inner,
-    findTags(inner, local).map((tag): Span => [tag.start, endOf(inner, tag)]),
-  );
-}
+const contentWithout = (text: string, holder: TagRecord, local: string): string =>
+  without(innerOf(text, holder), local);
 
 // ---- The names ----------------------------------------------------------------------------------------------------------------
 
@@ -359,13 +356,7 @@ function renameProblems({ map, before, after, typeOf, claims }: BookCheck): stri
     const sideOf = (side: Side): { readonly named: readonly (readonly Found[])[]; readonly rest: string } => {
       const text = stripped(claims, side, part);
       const named = namings.map(({ places }) => places(text));
-      return {
-        named,
-        rest: cutOut(
-          text,
-          named.flat().map(({ start, end }) => [start, end]),
-        ),
-      };
+      return { named, rest: cutOut(text, named.flat().map(spanOf)) };
     };
     const [old, got] = [sideOf(before), sideOf(after)];
     const same =

@@ -168,6 +168,10 @@ export function renamedFormula(
 
 const isSame = (was: string, now: string): boolean => was === now;
 
+/** The same of formulas in their order. */
+export const renamedFormulas = (was: readonly string[], now: readonly string[], map: RenameMap): boolean =>
+  was.length === now.length && was.every((formula, at) => renamedFormula(formula, now[at]!, map));
+
 const startTag = (f: string | null): string | null => (f === null ? null : f.slice(0, f.indexOf('>') + 1));
 
 function sameFormula(was: CellReading, now: CellReading, map: RenameMap): boolean {

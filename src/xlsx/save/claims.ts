@@ -5,9 +5,8 @@
  * be as it was. Each feature then answers for its own alone.
  */
 import { attr, findTags } from '../read/tags.ts';
-import type { TagRecord } from '../read/types.ts';
 import { entryName, readRels, relsFor } from '../read/workbook.ts';
-import { APP, cutOut, endOf, NAMING, TYPES } from './text.ts';
+import { APP, NAMING, TYPES, withoutTags } from './text.ts';
 import type { AllClaims, BookCheck, Claims, Side, Strip } from './types.ts';
 
 export function allClaims(workbookPart: string, claims: readonly Claims[]): AllClaims {
@@ -46,12 +45,6 @@ export function allClaims(workbookPart: string, claims: readonly Claims[]): AllC
 const some = (items: Iterable<string> | undefined): boolean => items !== undefined && [...items].length > 0;
 
 // ---- What is left of a shared part --------------------------------------------------------------------------------------
-
-const withoutTags = (text: string, tags: readonly TagRecord[]): string =>
-  cutOut(
-    text,
-    tags.map(tag => [tag.start, endOf(text, tag)]),
-  );
 
 /** The workbook's relationships without those that a feature answers for. */
 export function relationshipsLeft(claims: AllClaims, side: Side): string {

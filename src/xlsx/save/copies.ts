@@ -10,7 +10,7 @@ import { attr, findTag, findTags } from '../read/tags.ts';
 import { entryName, readRels } from '../read/workbook.ts';
 import { renamedFormula } from './cells.ts';
 import { marked, type TwinMarks } from './tablenames.ts';
-import { CHART_TYPE, cutOut, formulaTexts, type Span, TABLE_TYPE, TYPES } from './text.ts';
+import { CHART_TYPE, cutOut, formulaTexts, spanOf, TABLE_TYPE, TYPES } from './text.ts';
 import type { BookCheck, ReadBack } from './types.ts';
 
 const GUID = /\{[\dA-Fa-f]{8}(?:-[\dA-Fa-f]{4}){3}-[\dA-Fa-f]{12}\}/g;
@@ -46,7 +46,7 @@ function bareOf(text: string, type: string | null): Bare {
   const formulas = formulaTexts(text, FORMULAS.get(type ?? '') ?? []);
   const table = type === TABLE_TYPE ? findTag(text, 'table') : null;
   const head = table === null ? '' : text.slice(table.start, table.end);
-  const spans = formulas.map(({ start, end }): Span => [start, end]);
+  const spans = formulas.map(spanOf);
   if (table !== null) spans.unshift([table.start, table.end]);
   const ids: string[] = [];
   const rest = (head.replace(/\s(?:id|name|displayName)\s*=\s*(?:"[^"]*"|'[^']*')/g, '') + cutOut(text, spans))

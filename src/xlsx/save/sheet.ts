@@ -12,9 +12,9 @@ import type { ScannedSheet, TabColour, TagRecord } from '../read/types.ts';
 import { readTabColor, storedTint, tabColorXml } from '../read/view.ts';
 import { withOutlinePr, withPageSetUpPr, withTabColor } from '../write/sheetxml.ts';
 import { cellProblems } from './cellpass.ts';
-import { renamedFormula } from './cells.ts';
+import { renamedFormula, renamedFormulas } from './cells.ts';
 import { columnsProblem } from './looks.ts';
-import { NO_CUTS, propertiesOf, skeletonOf } from './skeleton.ts';
+import { propertiesOf, skeletonOf } from './skeleton.ts';
 import { cutOut, endOf, formulaTexts, foundAt, refOfArea, SHEET_FORMULAS, tabSelected } from './text.ts';
 import type { BookCheck, Looks, ReadBack, SheetClaims, SheetWants, SkeletonCuts } from './types.ts';
 import { wantsOf } from './wants.ts';
@@ -118,16 +118,18 @@ function writtenProblems({ check, sheet, part, was, now, wants, claims, looks }:
   const wasScan = scanSheet(was);
   const nowScan = scanSheet(now);
 
-  const cuts = cutsOf(claims);
-  const selected = front.selected === part || front.unselected === part;
+  const cuts = (what: 'ruled' | 'viewed' | 'papered'): boolean => claims.some(one => one.cuts?.[what] === true);
   const summary = wants.summaryBelow !== null && wants.summaryBelow !== wasScan.outline.summaryBelow;
   const tabbed = claims.find(one => one.tab !== undefined);
   const all: SkeletonCuts = {
-    ...cuts,
-    selected: selected || cuts.selected,
-    outlined: wants.outlined || cuts.outlined,
+    selected: front.selected === part || front.unselected === part,
+    ruled: cuts('ruled'),
+    sifted: claims.find(one => one.cuts?.sifted)?.cuts?.sifted ?? null,
+    outlined: wants.outlined,
     unlisted: wants.unlistedHidden !== null,
-    properties: summary || tabbed !== undefined || cuts.properties,
+    properties: summary || tabbed !== undefined,
+    viewed: cuts('viewed'),
+    papered: cuts('papered'),
   };
   const strips = claims.flatMap(one => one.strip ?? []);
   const stripped = (text: string): string => strips.reduce((left, strip) => strip(left), text);
@@ -176,10 +178,8 @@ function writtenProblems({ check, sheet, part, was, now, wants, claims, looks }:
   }
 
   for (const claim of claims) addAll(problems, claim.problems?.(was, now) ?? []);
-  const renamed =
-    before.formulas.length === after.formulas.length &&
-    before.formulas.every((formula, at) => renamedFormula(formula, after.formulas[at]!, map));
-  if (!renamed) say('a rule or dropdown changed in more than the names of renamed sheets');
+  if (!renamedFormulas(before.formulas, after.formulas, map))
+    say('a rule or dropdown changed in more than the names of renamed sheets');
   problems.push(...tabProblems(name, part, now, front));
 
   const columns = columnsProblem(was, now, wants, looks);
@@ -187,24 +187,6 @@ function writtenProblems({ check, sheet, part, was, now, wants, claims, looks }:
   addAll(problems, mergeProblems(name, was, now, wasScan, nowScan, wants));
   addAll(problems, cellProblems({ name, was, now, wasScan, nowScan, wants, map, rich, looks }));
   return problems;
-}
-
-function cutsOf(claims: readonly SheetClaims[]): SkeletonCuts {
-  let cuts = NO_CUTS;
-  for (const { cuts: own } of claims) {
-    if (own === undefined) continue;
-    cuts = {
-      selected: cuts.selected || own.selected === true,
-      ruled: cuts.ruled || own.ruled === true,
-      sifted: own.sifted ?? cuts.sifted,
-      outlined: cuts.outlined || own.outlined === true,
-      unlisted: cuts.unlisted || own.unlisted === true,
-      properties: cuts.properties || own.properties === true,
-      viewed: cuts.viewed || own.viewed === true,
-      papered: cuts.papered || own.papered === true,
-    };
-  }
-  return cuts;
 }
 
 const colourText = (colour: TabColour | null): string =>

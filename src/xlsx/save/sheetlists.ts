@@ -5,7 +5,7 @@
 import type { SheetInfo } from '../rail/types/state.ts';
 import { findTags, numberAttr, numberIn } from '../read/tags.ts';
 import type { RenameMap } from '../write/types.ts';
-import { cutOut, elementsOf, type Found, formulaTexts, innerOf, without } from './text.ts';
+import { cutOut, elementsOf, type Found, formulaTexts, innerOf, spanOf, without } from './text.ts';
 
 // ---- Relationships and content types ------------------------------------------------------------------------------------------
 
@@ -119,10 +119,7 @@ export function appProblem(was: string, now: string, { opened, sheets, map, gone
   }
   const rest = (text: string): string => {
     const left = without(text, 'TitlesOfParts');
-    return cutOut(
-      left,
-      formulaTexts(left, ['i4']).map(({ start, end }) => [start, end]),
-    );
+    return cutOut(left, formulaTexts(left, ['i4']).map(spanOf));
   };
   return rest(was) === rest(now) ? null : 'something besides its list of sheets changed';
 }

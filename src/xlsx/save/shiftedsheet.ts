@@ -14,7 +14,7 @@ import { type Child, listWords, type Places, placesIn } from './shiftedlists.ts'
 import { A1, viewPlaces } from './shiftedviews.ts';
 import { areaAfter, type Moves, type SheetLines } from './shiftmoves.ts';
 import { areaIn, differences, type Place, sameAttrs, saysAreas, valuePlace, writtenOnce } from './shiftread.ts';
-import { cellsEnd, childrenIn, cutOut, endOf, innerOf, type Span, spanAt } from './text.ts';
+import { cellsEnd, childrenIn, cutOut, endOf, innerOf, type Span, spanAt, spanOf } from './text.ts';
 
 /** A sheet by its part and the name that formulas know it by. */
 export type NamedSheet = { readonly part: string; readonly name: string };
@@ -115,7 +115,7 @@ function elementsOf({ text, scan }: ReadSheet): { readonly children: readonly Ch
     if (!table.empty) cells.push([end, scan.data.end]);
     addAll(children, childrenIn(text, cellsEnd(text, table, scan), text.length));
   }
-  return { children, around: cutOut(text, [...children.map(({ start, end }): Span => [start, end]), ...cells]) };
+  return { children, around: cutOut(text, [...children.map(spanOf), ...cells]) };
 }
 
 function elementProblems(old: ReadSheet, got: ReadSheet, placesOf: (child: Child) => Places, says: Words): string[] {
@@ -136,7 +136,7 @@ function elementProblems(old: ReadSheet, got: ReadSheet, placesOf: (child: Child
       continue;
     }
     addAll(problems, after.children.slice(at, to).map(changed));
-    const spans: readonly Span[] = [child, other].map(({ start, end }): Span => [start, end]);
+    const spans: readonly Span[] = [child, other].map(spanOf);
     if (!columns) addAll(problems, differences(old.text, got.text, places, changed(child), ...spans));
     at = to + 1;
   }

@@ -25,17 +25,6 @@ type Skeleton = {
   readonly formulas: readonly string[];
 };
 
-export const NO_CUTS: SkeletonCuts = {
-  selected: false,
-  ruled: false,
-  sifted: null,
-  outlined: false,
-  unlisted: false,
-  properties: false,
-  viewed: false,
-  papered: false,
-};
-
 const COLOURS = /^<(?:[\w.-]+:)?conditionalFormatting[\s>/]/;
 
 /** A stretch cut out, and the mark it leaves; '' for none. */

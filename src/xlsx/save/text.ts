@@ -136,14 +136,29 @@ export function cutOut(text: string, spans: readonly Span[]): string {
   return kept.join('') + text.slice(at);
 }
 
-/** The text without every element of a local name. */
-export const without = (text: string, local: string, keep: (tag: TagRecord) => boolean = () => false): string =>
+/** The text without the elements that some start tags open. */
+export const withoutTags = (text: string, tags: readonly TagRecord[]): string =>
   cutOut(
     text,
-    findTags(text, local)
-      .filter(tag => !keep(tag))
-      .map(tag => [tag.start, endOf(text, tag)]),
+    tags.map(tag => [tag.start, endOf(text, tag)]),
   );
+
+/** The text without every element of a local name. */
+export const without = (text: string, local: string, keep: (tag: TagRecord) => boolean = () => false): string =>
+  withoutTags(
+    text,
+    findTags(text, local).filter(tag => !keep(tag)),
+  );
+
+/** A text in two: what stands in some places of it, and all the rest. */
+export type Parted = { readonly said: readonly string[]; readonly rest: string };
+
+export const parted = (text: string, places: readonly Found[]): Parted => ({
+  said: places.map(place => place.text),
+  rest: cutOut(text, places.map(spanOf)),
+});
+
+export const spanOf = ({ start, end }: Found): Span => [start, end];
 
 /** The text with one attribute left out of every start tag of these local names, however it is written. */
 export const withoutAttribute = (text: string, locals: Iterable<string>, name: string): string =>

@@ -144,21 +144,21 @@ export type AllClaims = {
 /** What of a sheet's text outside its cells the comparison of the rest leaves out. */
 export type SkeletonCuts = {
   /** The mark of the selected tab. */
-  readonly selected: boolean;
+  readonly selected?: boolean;
   /** Its entry rules and its rules for colours. */
-  readonly ruled: boolean;
+  readonly ruled?: boolean;
   /** Which of its sift, sort note and mark of being sifted a sift or a sort wrote; null for none. */
-  readonly sifted: SiftCuts | null;
+  readonly sifted?: SiftCuts | null;
   /** How deep its groups go. */
-  readonly outlined: boolean;
+  readonly outlined?: boolean;
   /** Whether it hides the rows that it does not list. */
-  readonly unlisted: boolean;
+  readonly unlisted?: boolean;
   /** The whole of its properties, which are then held to what is meant. */
-  readonly properties: boolean;
+  readonly properties?: boolean;
   /** The whole first view. */
-  readonly viewed: boolean;
+  readonly viewed?: boolean;
   /** Everything about its paper. */
-  readonly papered: boolean;
+  readonly papered?: boolean;
 };
 
 type SiftCuts = {
@@ -173,7 +173,7 @@ export type SheetClaims = {
   readonly written?: boolean;
   /** Takes out whole elements that the feature reads back itself: done to both texts alike. */
   readonly strip?: (text: string) => string;
-  readonly cuts?: Partial<SkeletonCuts>;
+  readonly cuts?: Pick<SkeletonCuts, 'ruled' | 'sifted' | 'viewed' | 'papered'>;
   /** The tab's colour given here, null for none; and whether the sheet is printed to fit. Missing: as it was. */
   readonly tab?: TabColour | null;
   readonly fitToPage?: boolean;

@@ -7,15 +7,13 @@
 
 import { p15 } from '../formula/coerce.ts';
 import { holds } from '../read/areas.ts';
-import { parseRange } from '../read/sheet.ts';
 import { decodeWords, wordsAttr } from '../read/spelling.ts';
 import { attr, decodeText, eachTagAmong, findTag, flagAttr, readTag } from '../read/tags.ts';
 import type { Area, TagRecord } from '../read/types.ts';
-import { MAX_COL, MAX_ROW } from '../read/view.ts';
 import { cellTableOf, closeOf, innerOf } from '../write/elements.ts';
 import { translateFormula } from '../write/refshift.ts';
 import { topLevelFrom } from '../write/sheetxml.ts';
-import { itemOver, sqrefOf, withFormulas } from '../write/shiftrules.ts';
+import { areasOf, itemOver, sqrefOf, withFormulas } from '../write/shiftrules.ts';
 import { escapeAttr, escapeText } from '../write/splice.ts';
 import type { CellValue } from '../write/types.ts';
 import { without } from './rulecells.ts';
@@ -84,7 +82,7 @@ function ruleAt(text: string, tag: TagRecord, ext: boolean, unchanged: boolean):
     promptTitle: words('promptTitle'),
     prompt: words('prompt'),
     imeMode: words('imeMode'),
-    areas: areasIn(attr(tag, 'sqref') ?? childText(inner, 'sqref') ?? ''),
+    areas: areasOf(attr(tag, 'sqref') ?? childText(inner, 'sqref') ?? ''),
     ext,
     xml: text.slice(tag.start, close?.end),
     unchanged,
@@ -113,51 +111,12 @@ function formulaIn(inner: string, local: string): string | null {
   return decodeWords(wrapped ? innerOf(inner, wrapped) : inner.slice(tag.end, close));
 }
 
-/** The blocks of an `sqref`. Whole columns and rows count as the cells they hold. */
-function areasIn(sqref: string): readonly Area[] {
-  // Most name a single one.
-  const only = parseRange(sqref);
-  if (only) return [only];
-  return sqref.split(/\s+/).flatMap(piece => {
-    const area = parseRange(piece) ?? linesNamed(piece);
-    return area ? [area] : [];
-  });
-}
-
-function linesNamed(piece: string): Area | null {
-  const columns = /^([A-Z]{1,3}):([A-Z]{1,3})$/i.exec(piece);
-  if (columns) {
-    const cells = parseRange(`${columns[1]}1:${columns[2]}1`);
-    return cells && { ...cells, bottom: MAX_ROW };
-  }
-  const rows = /^(\d{1,7}):(\d{1,7})$/.exec(piece);
-  const cells = rows && parseRange(`A${rows[1]}:A${rows[2]}`);
-  return cells && { ...cells, right: MAX_COL };
-}
-
 // ---- The rule of one cell ---------------------------------------------------------------------------------------------
 
 /** A rule as its cells are asked it. */
-export function checked(rule: EntryRule): CellRule {
-  const { type, operator, formula1, formula2, errorStyle, showError, allowBlank } = rule;
-  const { errorTitle, error, showInput, promptTitle, prompt, showDropDown } = rule;
-  const [first] = rule.areas;
-  return {
-    type,
-    operator,
-    formula1,
-    formula2,
-    errorStyle,
-    showError,
-    allowBlank,
-    dropDown: !showDropDown,
-    errorTitle,
-    error,
-    showInput,
-    promptTitle,
-    prompt,
-    anchor: first ? { row: first.top, col: first.left } : null,
-  };
+export function checked({ areas, showDropDown, imeMode, ext, xml, unchanged, ...asked }: EntryRule): CellRule {
+  const [first] = areas;
+  return { ...asked, dropDown: !showDropDown, anchor: first ? { row: first.top, col: first.left } : null };
 }
 
 /** The first rule that holds the cell, one that only shows a message included. */
@@ -186,7 +145,7 @@ export function rulePlaces(text: string, from = 0): RulePlaces {
   for (const tag of eachTagAmong(text, RULES, after)) {
     if (typeOf(tag) === 'none') continue;
     const sqref = attr(tag, 'sqref') ?? childText(text.slice(tag.end, closeOf(text, tag)?.at), 'sqref') ?? '';
-    places.push({ tag: tag.start, areas: areasIn(sqref) });
+    places.push({ tag: tag.start, areas: areasOf(sqref) });
   }
   return places;
 }

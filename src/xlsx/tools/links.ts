@@ -87,11 +87,7 @@ export function linksOfSheet(
 }
 
 /** The blocks that a reference names: a file's link may name several, parted by spaces. */
-export const areasNamed = (ref: string): readonly Area[] =>
-  ref.split(/\s+/).flatMap(piece => {
-    const area = parseRange(piece);
-    return area ? [area] : [];
-  });
+export const areasNamed = (ref: string): readonly Area[] => ref.split(/\s+/).flatMap(piece => parseRange(piece) ?? []);
 
 // ---- Written ------------------------------------------------------------------------------------------------------------
 

@@ -8,7 +8,7 @@ import { decodeText, findTag, findTags, numberAttr, numberIn } from '../read/tag
 import type { TagRecord } from '../read/types.ts';
 import { closeOf, endOf, innerOf } from '../write/elements.ts';
 import { writtenName } from '../write/sheetnames.ts';
-import { applySplices, attrValueSpan, encodeFormula, prefixOf, withColon } from '../write/splice.ts';
+import { applySplices, attrSplice, encodeFormula, prefixOf, withColon } from '../write/splice.ts';
 import type { Splice } from '../write/types.ts';
 import { namesIn, shownName } from './names.ts';
 
@@ -119,20 +119,15 @@ export function withNamedRanges(text: string, names: readonly string[]): string 
   return applySplices(
     text,
     [
-      ...sized(text, pairs, 2 * count),
+      ...attrSplice(text, pairs.tag, 'size', String(2 * count)),
       own === undefined
         ? { at: pairsEnd, end: pairsEnd, insert: made }
         : names.length === 0
           ? { ...own.pair, insert: '' }
           : { ...own.count, insert: String(names.length) },
-      ...sized(text, titles, titles.items.length - (own?.titles.length ?? 0) + names.length),
+      ...attrSplice(text, titles.tag, 'size', String(titles.items.length - (own?.titles.length ?? 0) + names.length)),
       { ...(own?.listed ?? { at: titlesEnd, end: titlesEnd }), insert },
     ],
     'document',
   );
-}
-
-function sized(text: string, { tag }: Vector, size: number): readonly Splice[] {
-  const span = attrValueSpan(text, tag.start, tag.end, 'size');
-  return span ? [{ at: span[0], end: span[1], insert: String(size) }] : [];
 }

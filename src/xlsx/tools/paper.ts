@@ -6,6 +6,7 @@
  * A page that does not name its paper means Letter, whatever the computer's printer uses. So a sheet that had no page is
  * given one that names the printer's.
  */
+import { byName } from '../read/lists.ts';
 import { decodeWords } from '../read/spelling.ts';
 import { findTag, flagAttr, isTrue, numberIn, readTag, withLineFeeds } from '../read/tags.ts';
 import { fullFigures } from '../read/view.ts';
@@ -200,25 +201,10 @@ export function readPaper(text: string, end?: number): SheetPaper {
   }
   const tagOf = (local: string) => readTag(elements.get(local) ?? '', 0);
   const [margins, options] = [tagOf('pageMargins'), tagOf('printOptions')];
-  const margin = (key: keyof Margins): number => numberIn(margins?.attrs.get(key)) ?? DEFAULT_MARGINS[key];
-  const on = (key: string): boolean => flagAttr(options, key);
   return {
-    margins: {
-      left: margin('left'),
-      right: margin('right'),
-      top: margin('top'),
-      bottom: margin('bottom'),
-      header: margin('header'),
-      footer: margin('footer'),
-    },
+    margins: byName(MARGIN_KEYS, key => numberIn(margins?.attrs.get(key)) ?? DEFAULT_MARGINS[key]),
     hasMargins: margins !== null,
-    options: {
-      horizontalCentered: on('horizontalCentered'),
-      verticalCentered: on('verticalCentered'),
-      headings: on('headings'),
-      gridLines: on('gridLines'),
-      gridLinesSet: on('gridLinesSet'),
-    },
+    options: byName([...OPTION_KEYS, 'gridLinesSet'], key => flagAttr(options, key)),
     setup: tagOf('pageSetup')?.attrs ?? null,
     fitToPage: flagAttr(findTag(text, 'pageSetUpPr', 0, table?.start), 'fitToPage'),
     headerFooter: headersIn(elements.get('headerFooter') ?? ''),
@@ -244,12 +230,7 @@ function headersIn(element: string): HeaderFooter {
     differentFirst: flagAttr(tag, 'differentFirst'),
     scaleWithDoc: !tag?.attrs.has('scaleWithDoc') || flagAttr(tag, 'scaleWithDoc'),
     alignWithMargins: !tag?.attrs.has('alignWithMargins') || flagAttr(tag, 'alignWithMargins'),
-    oddHeader: said('oddHeader'),
-    oddFooter: said('oddFooter'),
-    evenHeader: said('evenHeader'),
-    evenFooter: said('evenFooter'),
-    firstHeader: said('firstHeader'),
-    firstFooter: said('firstFooter'),
+    ...byName(HF_TEXTS, said),
   };
 }
 

@@ -2,7 +2,7 @@
  * The cells of a rule, on what may be typed or for colours, when cells are copied: those copied to leave the rules that they
  * had, and are in the rules of the cells that they came from. So one rule grows, and no second one is made of it.
  */
-import { meets, sameArea } from '../read/areas.ts';
+import { blockAround, meets, sameArea } from '../read/areas.ts';
 import type { Area } from '../read/types.ts';
 
 /** A block copied, as often as the one it goes into takes it, cut off where that ends. */
@@ -107,12 +107,7 @@ export function joined(areas: readonly Area[]): readonly Area[] {
       }
       const beside = blocks[other] as Area;
       for (const [edge] of edgesOf(beside)) edges.delete(edge);
-      area = {
-        top: Math.min(area.top, beside.top),
-        left: Math.min(area.left, beside.left),
-        bottom: Math.max(area.bottom, beside.bottom),
-        right: Math.max(area.right, beside.right),
-      };
+      area = blockAround(area, beside);
       blocks[Math.max(place, other)] = null;
       place = Math.min(place, other);
       blocks[place] = area;

@@ -124,21 +124,7 @@ export type EntryRule = {
 };
 
 /** A rule as it is checked at one cell. */
-export type CellRule = Pick<
-  EntryRule,
-  | 'type'
-  | 'operator'
-  | 'formula1'
-  | 'formula2'
-  | 'errorStyle'
-  | 'showError'
-  | 'allowBlank'
-  | 'errorTitle'
-  | 'error'
-  | 'showInput'
-  | 'promptTitle'
-  | 'prompt'
-> & {
+export type CellRule = Omit<EntryRule, 'areas' | 'showDropDown' | 'imeMode' | 'ext' | 'xml' | 'unchanged'> & {
   /** The list's arrow shows. */
   readonly dropDown: boolean;
   /** The first cell of the rule's first area: its formulas are read from there. */

@@ -49,20 +49,9 @@ import type {
   WrittenValue,
 } from './types.ts';
 
-/** The sheet's new text. `scan` is the scan of `text`; `widths` holds the columns whose width changed. */
-export function replaySheet(
-  text: string,
-  scan: ScannedSheet,
-  edits: readonly ReplayEdit[],
-  widths?: ReadonlyMap<number, number> | null,
-  lines?: ReplayLines | null,
-): string {
-  return spliced(
-    text,
-    splicesOf(text, scan, { known: null, bare: null }, edits, widths, lines),
-    'edit: two splices overlap — refusing to write a part',
-  );
-}
+/** The sheet's new text, by what `sheetSplices` is given. */
+export const replaySheet = (...sheet: Parameters<typeof sheetSplices>): string =>
+  spliced(sheet[0], sheetSplices(...sheet), 'edit: two splices overlap — refusing to write a part');
 
 /**
  * Rows written ahead with edits that stand for long, so that each change after them costs what it costs on a sheet without
@@ -174,8 +163,9 @@ export function withTable(text: string, scan: ScannedSheet): Pick<WrittenRows, '
 }
 
 /**
- * The spans that change, for a caller that hands a part on as its opened text and its splices. Where rows were written
- * ahead, the edits go over them, and `text` and `scan` are theirs.
+ * The spans that change, for a caller that hands a part on as its opened text and its splices. `scan` is the scan of `text`;
+ * `widths` holds the columns whose width changed. Where rows were written ahead, the edits go over them, and `text` and `scan`
+ * are theirs.
  */
 export function sheetSplices(
   text: string,
@@ -186,24 +176,20 @@ export function sheetSplices(
   written: WrittenRows | null = null,
 ): Splice[] {
   const now = written?.now ?? scan;
-  const rows = rowsChanged.get(now) ?? new Map<number, RowThen>();
-  rowsChanged.set(now, rows);
-  return splicesOf(text, scan, { known: rows, bare: null, were: written?.bare }, edits, widths, lines, written);
-}
-
-function splicesOf(
-  text: string,
-  scan: ScannedSheet,
-  rows: RowsDone,
-  edits: readonly ReplayEdit[],
-  widths?: ReadonlyMap<number, number> | null,
-  lines?: ReplayLines | null,
-  written: WrittenRows | null = null,
-): Splice[] {
+  const known = rowsChanged.get(now) ?? new Map<number, RowThen>();
+  rowsChanged.set(now, known);
   const { rows: styles = NONE, rowAttrs = NONE } = lines ?? {};
   const attrs = written ? saidOver(written, rowAttrs) : rowAttrs;
   if (attrs === null) throw new Error('edit: rows written ahead say what they no longer are to');
-  const { splices, added } = rowSplices(text, written?.now ?? scan, rows, edits, styles, attrs, written);
+  const { splices, added } = rowSplices(
+    text,
+    now,
+    { known, bare: null, were: written?.bare },
+    edits,
+    styles,
+    attrs,
+    written,
+  );
   const box = boxOf(added);
   const grown = box && written?.added ? blockAround(box, written.added) : (box ?? written?.added);
   const dimension = grown && dimensionSplice(text, scan, grown);

@@ -37,7 +37,7 @@ import {
   vmlShapes,
 } from './shiftparts.ts';
 import { movedPivotTable, movedSource, PIVOT_CACHE_TYPE } from './shiftpivots.ts';
-import { afterName, attrsMarkup, attrValueSpan } from './splice.ts';
+import { afterName, attrSplice, attrsMarkup } from './splice.ts';
 import type { FormulaRewrite, LineChange, ShiftTarget } from './types.ts';
 
 export { shiftProblem } from './shiftgate.ts';
@@ -303,8 +303,7 @@ export function chainMoved(text: string, sheets: ReadonlyMap<number, SheetMoves>
         continue;
       }
       const ref = cellRef(to.row, to.col);
-      const span = attrValueSpan(text, tag.start, tag.end, 'r');
-      if (span && ref !== tag.attrs.get('r')) splices.push({ at: span[0], end: span[1], insert: ref });
+      if (ref !== tag.attrs.get('r')) splices.push(...attrSplice(text, tag, 'r', ref));
     }
     kept++;
     // An entry says its sheet only where it differs from the one before, which may have gone.

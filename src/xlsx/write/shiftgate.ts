@@ -219,17 +219,20 @@ type Subject = ShiftContext & {
 
 type Step = (subject: Subject) => string | null;
 
+/** A change at several places in few words: from the first line that it reaches, and how many lines there are in all. */
+export const wholeOf = (places: readonly LineChange[]): LineChange => ({
+  ...places[0]!,
+  at: Math.min(...places.map(place => place.at)),
+  count: places.reduce((sum, place) => sum + place.count, 0),
+});
+
 /**
  * Why the change cannot be made, in one sentence, or null when it can. Of a change at several places, told as the sheet
  * stands now, nothing is asked twice that is the same for all.
  */
 export function shiftProblem(context: ShiftContext, asked: LineChange | readonly LineChange[]): string | null {
   const places = [asked].flat();
-  const whole = {
-    ...places[0]!,
-    at: Math.min(...places.map(place => place.at)),
-    count: places.reduce((sum, place) => sum + place.count, 0),
-  };
+  const whole = wholeOf(places);
   const lines = whole.axis === 'row' ? 'rows' : 'columns';
   const S = `"${context.sheet.shown}"`;
   const early =

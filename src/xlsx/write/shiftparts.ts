@@ -9,7 +9,7 @@ import type { Area, PackageView, Splice } from '../read/types.ts';
 import { readRels } from '../read/workbook.ts';
 import { closeOf, endOf } from './elements.ts';
 import { formulaElements } from './formulaelements.ts';
-import { attrValueSpan, encodeFormula, spliced } from './splice.ts';
+import { attrSplice, encodeFormula, spliced } from './splice.ts';
 import type { FormulaRewrite } from './types.ts';
 
 export const CHART_TYPE = 'application/vnd.openxmlformats-officedocument.drawingml.chart+xml';
@@ -180,12 +180,11 @@ export function movedRefs(
   for (const tag of findTagsAmong(text, locals)) {
     const ref = tag.attrs.get('ref');
     const area = ref === undefined ? null : parseRange(ref);
-    const span = area && attrValueSpan(text, tag.start, tag.end, 'ref');
-    if (!area || !span) continue;
+    if (!area) continue;
     const moved = move(area, tag.local);
     if (!moved) return null;
     const now = areaText(moved);
-    if (now !== ref) splices.push({ at: span[0], end: span[1], insert: now });
+    if (now !== ref) splices.push(...attrSplice(text, tag, 'ref', now));
   }
   return splice(text, splices);
 }

@@ -4,14 +4,14 @@
  */
 import { areaText } from '../read/areas.ts';
 import { attr, decodeEntities, findTag, findTagsAmong, prefixedAttr } from '../read/tags.ts';
-import type { Area, Splice, TagRecord } from '../read/types.ts';
+import type { Area, TagRecord } from '../read/types.ts';
 import { closeOf, innerOf } from './elements.ts';
 import type { MovesRead, SheetMoves } from './linemoves.ts';
 import { movedFormula } from './movedformulas.ts';
 import { cutsThrough, overlaps } from './refshift.ts';
 import { movedRefs, splice } from './shiftparts.ts';
 import { pivotCut } from './shiftwords.ts';
-import { attrValueSpan, encodeFormula, valueAt } from './splice.ts';
+import { attrSplice, encodeFormula } from './splice.ts';
 import type { FormulaRewrite, LineChange, RenameMap } from './types.ts';
 
 const SHEETML = 'application/vnd.openxmlformats-officedocument.spreadsheetml';
@@ -47,7 +47,7 @@ const sourcesIn = (
 
 export function movedSource(text: string, reads: MovesRead): Pick<FormulaRewrite, 'text' | 'lost'> {
   let lost = false;
-  const splices = sourcesIn(text).flatMap(({ tag, sheet, ref }): Splice[] => {
+  const splices = sourcesIn(text).flatMap(({ tag, sheet, ref }) => {
     const moves = reads({ from: sheet, to: null });
     const now = movedFormula(ref, () => moves);
     lost ||= now.lost;
@@ -56,16 +56,11 @@ export function movedSource(text: string, reads: MovesRead): Pick<FormulaRewrite
   return { text: splice(text, splices), lost };
 }
 
-function attrSplice(text: string, tag: TagRecord, name: string, value: string): Splice[] {
-  const span = attrValueSpan(text, tag.start, tag.end, name);
-  return span === null ? [] : [{ at: span[0], end: span[1], insert: valueAt(text, span[0], value) }];
-}
-
 /** The source with renamed sheets' names. */
 export const renamedSource = (text: string, map: RenameMap): string =>
   splice(
     text,
-    sourcesIn(text).flatMap(({ tag, sheet }): Splice[] => {
+    sourcesIn(text).flatMap(({ tag, sheet }) => {
       const to = map.get(sheet.toUpperCase());
       return to === undefined ? [] : attrSplice(text, tag, 'sheet', to);
     }),

@@ -4,9 +4,10 @@
  * attributes and numbers are spelt in a part, and the orders in which Excel writes what the file format leaves open.
  */
 
-import { joined } from '../read/parts.ts';
+import { applySplices as splicedInOrder } from '../read/parts.ts';
 import { readable, speltAttr, speltContent } from '../read/spelling.ts';
 import { readTag } from '../read/tags.ts';
+import type { TagRecord } from '../read/types.ts';
 import type { Attribute, Splice } from './types.ts';
 
 /**
@@ -18,18 +19,12 @@ export function applySplices(text: string, splices: readonly Splice[], what: str
 }
 
 /** Replaces the spans of `splices`. `overlap` is the whole sentence thrown when two overlap. */
-export function spliced(text: string, splices: readonly Splice[], overlap: string): string {
-  if (splices.length === 0) return text;
-  const pieces: string[] = [];
-  let cursor = 0;
-  for (const splice of splices.toSorted((a, b) => a.at - b.at || a.end - b.end)) {
-    if (splice.at < cursor) throw new Error(overlap);
-    pieces.push(text.slice(cursor, splice.at), splice.insert);
-    cursor = splice.end;
-  }
-  pieces.push(text.slice(cursor));
-  return joined(pieces);
-}
+export const spliced = (text: string, splices: readonly Splice[], overlap: string): string =>
+  splicedInOrder(
+    text,
+    splices.toSorted((a, b) => a.at - b.at || a.end - b.end),
+    overlap,
+  );
 
 // ---- Attributes in place ----
 
@@ -92,6 +87,12 @@ export function attrValueSpan(
 ): readonly [from: number, to: number] | null {
   const span = attributeSpan(text, at, end, name);
   return span === null ? null : [span.from, span.to];
+}
+
+/** The splice that gives an attribute of a tag another value; none where the tag has not that attribute. */
+export function attrSplice(text: string, tag: TagRecord, name: string, value: string): readonly Splice[] {
+  const span = attrValueSpan(text, tag.start, tag.end, name);
+  return span === null ? [] : [{ at: span[0], end: span[1], insert: valueAt(text, span[0], value) }];
 }
 
 /** A value escaped for the place it goes to, whichever quotes stand round it there. */

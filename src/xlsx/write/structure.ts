@@ -16,8 +16,8 @@ import { renamedPivotOfChart } from './shiftpivots.ts';
 import {
   afterName,
   attributeSpans,
+  attrSplice,
   attrsMarkup,
-  attrValueSpan,
   encodeFormula,
   prefixOf,
   spliced,
@@ -228,10 +228,7 @@ export function appXml(text: string, { listed, map, gone }: SheetTitles): string
   }
   if (next !== old.length) return null;
 
-  if (now.length !== old.length) {
-    const size = attrValueSpan(text, titles.tag.start, titles.tag.end, 'size');
-    if (size) splices.push({ at: size[0], end: size[1], insert: String(now.length) });
-  }
+  if (now.length !== old.length) splices.push(...attrSplice(text, titles.tag, 'size', String(now.length)));
   if (now.length !== old.length || now.some((title, i) => title !== old[i])) {
     const name = `${withColon(prefixOf(titles.tag.name))}lpstr`;
     const insert = now.map(title => `<${name}>${encodeFormula(title)}</${name}>`).join('');

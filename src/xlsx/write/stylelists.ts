@@ -8,7 +8,7 @@ import { findTag, findTags, readTag } from '../read/tags.ts';
 import type { Region, TagRecord } from '../read/types.ts';
 import { closeOf, endOf } from './elements.ts';
 import { ChangeRefused } from './refused.ts';
-import { attrValueSpan, prefixOf, signature, withColon, xfMarkup } from './splice.ts';
+import { attrSplice, prefixOf, signature, withColon, xfMarkup } from './splice.ts';
 import { fontVariant } from './styleparts.ts';
 import type { Splice } from './types.ts';
 
@@ -224,7 +224,7 @@ export function openSheet(read: Stylesheet): OpenSheet {
     if (styles) {
       const next = tags.find(tag => (tag.attrs.get('name') ?? '').toLowerCase() > 'hyperlink');
       const at = next?.start ?? styles.close;
-      placed.push({ at, end: at, insert: style }, ...countSplice(text, styles.tag, tags.length + 1));
+      placed.push({ at, end: at, insert: style }, ...attrSplice(text, styles.tag, 'count', String(tags.length + 1)));
     } else {
       const usual = `<${p}cellStyle name="Normal" xfId="0" builtinId="0"/>`;
       placed.push(newList('cellStyles', endOf(text, read.formats.tag), [style, usual]));
@@ -264,13 +264,10 @@ export function listSplices(
   added: readonly string[],
 ): readonly Splice[] {
   if (added.length === 0) return [];
-  return [...countSplice(text, tag, had + added.length), { at: close, end: close, insert: added.join('') }];
-}
-
-/** A list's `count`, where it has one. */
-function countSplice(text: string, tag: TagRecord, count: number): readonly Splice[] {
-  const span = attrValueSpan(text, tag.start, tag.end, 'count');
-  return span ? [{ at: span[0], end: span[1], insert: String(count) }] : [];
+  return [
+    ...attrSplice(text, tag, 'count', String(had + added.length)),
+    { at: close, end: close, insert: added.join('') },
+  ];
 }
 
 export function codeSplices(text: string, codes: readonly string[], prefix: string): readonly Splice[] {

@@ -40,7 +40,7 @@ export function replayStyles(
   const resolved = new Map<string, number>();
 
   for (const need of needs) {
-    const key = keyOf(need);
+    const key = keyOfNeed(need);
     if (resolved.has(key)) continue;
     const base = formats.items[need.base] ?? formats.items[0]!;
     const attrs = new Map(base.tag.attrs);
@@ -68,7 +68,7 @@ export function replayStyles(
   ];
   return {
     text: spliced(text, splices, 'edit: two stylesheet splices overlap — refusing to write'),
-    indexOf: need => resolved.get(keyOf(need)) ?? need.base,
+    indexOf: need => resolved.get(keyOfNeed(need)) ?? need.base,
   };
 
   /** Cells that name a format which is not there show the first one, and go on doing so. */
@@ -163,8 +163,8 @@ function hasMember(change: object | null | undefined): boolean {
   return isGiven(change) && Object.values(change).some(value => value !== undefined);
 }
 
-/** Needs with one key come to one format. */
-function keyOf(need: StyleNeed): string {
+/** Needs with one key set the same, and come to one format. */
+export function keyOfNeed(need: StyleNeed): string {
   const sorted = (change: object | null | undefined) =>
     Object.entries(change ?? {})
       .filter(([, value]) => value !== undefined)

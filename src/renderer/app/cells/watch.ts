@@ -11,8 +11,8 @@ import { $, button, el } from '../elements.ts';
 import { lineAt, movesOn, placeOf } from '../movedlines.ts';
 import { note } from '../note.ts';
 import { focusGrid, gridOf } from '../sheetgrid.ts';
-import { state } from '../state.ts';
-import type { Feature, WatchedPlace } from '../types.ts';
+import { state, type WatchedPlace } from '../state.ts';
+import type { Feature } from '../types.ts';
 import { goTo } from '../undo.ts';
 import { areaOf } from '../words.ts';
 

@@ -1,6 +1,8 @@
 /** What stands in the lists under the tab rows' buttons, and in the forms of the Books, Money and Numbers tools. */
 import type { ActionName } from '../../../bridge/actions.ts';
 import type { ElementId } from '../../../bridge/names.ts';
+import type { ToolFigures, WhatIfInputs } from '../../../bridge/types.ts';
+import type { Choices } from '../inputs.ts';
 
 export type ListKey =
   | 'paste-as'
@@ -91,14 +93,19 @@ export const LISTS: Readonly<Record<ListKey, ItemList>> = {
   },
 };
 
+/** The colour that an action fills a thing with; null for the theme's, and for any other action. */
+export const hexOf = (action: ActionName): string | null => /^thing-fill-([0-9a-f]{6})$/.exec(action)?.[1] ?? null;
+
 /** A box of a form; every figure goes to the tool as it is typed. */
 export type Field = {
+  /** What its tool is given from the box. */
+  readonly gives: keyof ToolFigures | keyof WhatIfInputs;
   readonly id: ElementId;
   readonly label: string;
   /** "cells" takes a cell or a block, which may be pointed at on the sheet. */
   readonly kind: 'number' | 'text' | 'cells' | 'select';
   readonly start: string;
-  readonly choices?: readonly (readonly [value: string, words: string])[];
+  readonly choices?: Choices;
 };
 
 export type FormKey = 'aged' | 'depreciation' | 'loan' | 'breakeven' | 'dcf' | 'cases' | 'seek' | 'whatif' | 'lookup';
@@ -110,38 +117,40 @@ export type Form = {
   readonly action: ActionName;
 };
 
-const figure = (id: ElementId, label: string, start = ''): Field => ({ id, label, kind: 'number', start });
-const words = (id: ElementId, label: string, start = ''): Field => ({ id, label, kind: 'text', start });
+const box =
+  (kind: Field['kind']) =>
+  (gives: Field['gives'], id: ElementId, label: string, start = ''): Field => ({ gives, id, label, kind, start });
+const figure = box('number');
+const words = box('text');
+const cells = box('cells');
 
-const cells = (id: ElementId, label: string): Field => ({ id, label, kind: 'cells', start: '' });
+const choice = (gives: Field['gives'], id: ElementId, label: string, choices: Choices): Field => ({
+  ...box('select')(gives, id, label, choices[0]![0]),
+  choices,
+});
 
 /** A form's own start value may depend on the day: `TODAY` stands for it. */
 export const TODAY = 'today';
 
+/** By the names of their tools. */
 export const FORMS: Readonly<Record<FormKey, Form>> = {
   aged: {
     title: 'Owed by how late',
-    fields: [words('books-as-at', 'As at', TODAY)],
+    fields: [words('asAt', 'books-as-at', 'As at', TODAY)],
     button: 'Show how late',
     action: 'books-aged-run',
   },
   depreciation: {
     title: 'Depreciation, year by year',
     fields: [
-      figure('books-dep-cost', 'Cost'),
-      figure('books-dep-life', 'Life, years', '5'),
-      figure('books-dep-left', 'Left at the end', '0'),
-      {
-        id: 'books-dep-method',
-        label: 'How',
-        kind: 'select',
-        start: 'straight',
-        choices: [
-          ['straight', 'Straight line'],
-          ['reducing', 'Reducing balance'],
-        ],
-      },
-      figure('books-dep-rate', 'Rate a year, % (reducing)', '25'),
+      figure('cost', 'books-dep-cost', 'Cost'),
+      figure('life', 'books-dep-life', 'Life, years', '5'),
+      figure('left', 'books-dep-left', 'Left at the end', '0'),
+      choice('method', 'books-dep-method', 'How', [
+        ['straight', 'Straight line'],
+        ['reducing', 'Reducing balance'],
+      ]),
+      figure('rate', 'books-dep-rate', 'Rate a year, % (reducing)', '25'),
     ],
     button: 'Write it here',
     action: 'books-depreciation-run',
@@ -149,9 +158,9 @@ export const FORMS: Readonly<Record<FormKey, Form>> = {
   loan: {
     title: 'A loan, month by month',
     fields: [
-      figure('money-loan-borrowed', 'Borrowed'),
-      figure('money-loan-rate', 'Yearly rate, %', '6.5'),
-      figure('money-loan-years', 'Years', '4'),
+      figure('borrowed', 'money-loan-borrowed', 'Borrowed'),
+      figure('rate', 'money-loan-rate', 'Yearly rate, %', '6.5'),
+      figure('years', 'money-loan-years', 'Years', '4'),
     ],
     button: 'Write it here',
     action: 'money-loan-run',
@@ -159,9 +168,9 @@ export const FORMS: Readonly<Record<FormKey, Form>> = {
   breakeven: {
     title: 'Break-even',
     fields: [
-      figure('money-be-fixed', 'Fixed costs'),
-      figure('money-be-price', 'Price each'),
-      figure('money-be-each', 'Cost each'),
+      figure('fixed', 'money-be-fixed', 'Fixed costs'),
+      figure('price', 'money-be-price', 'Price each'),
+      figure('each', 'money-be-each', 'Cost each'),
     ],
     button: 'Work it out here',
     action: 'money-breakeven-run',
@@ -169,17 +178,11 @@ export const FORMS: Readonly<Record<FormKey, Form>> = {
   dcf: {
     title: 'Discounted cash flow',
     fields: [
-      figure('money-dcf-rate', 'Rate a period, %', '8'),
-      {
-        id: 'money-dcf-first',
-        label: 'The first figure is',
-        kind: 'select',
-        start: 'now',
-        choices: [
-          ['now', 'Now — not discounted'],
-          ['later', 'One period away'],
-        ],
-      },
+      figure('rate', 'money-dcf-rate', 'Rate a period, %', '8'),
+      choice('first', 'money-dcf-first', 'The first figure is', [
+        ['now', 'Now — not discounted'],
+        ['later', 'One period away'],
+      ]),
     ],
     button: 'Write it beside them',
     action: 'money-dcf-run',
@@ -187,8 +190,8 @@ export const FORMS: Readonly<Record<FormKey, Form>> = {
   cases: {
     title: 'Best, base and worst',
     fields: [
-      figure('money-cases-worst', 'Worst case, % change', '-10'),
-      figure('money-cases-best', 'Best case, % change', '10'),
+      figure('worst', 'money-cases-worst', 'Worst case, % change', '-10'),
+      figure('best', 'money-cases-best', 'Best case, % change', '10'),
     ],
     button: 'Write them beside',
     action: 'money-cases-run',
@@ -196,8 +199,8 @@ export const FORMS: Readonly<Record<FormKey, Form>> = {
   seek: {
     title: 'What a figure would have to be',
     fields: [
-      words('money-seek-goal', 'For the formula chosen to come to'),
-      cells('money-seek-changing', 'Change the figure in cell'),
+      words('goal', 'money-seek-goal', 'For the formula chosen to come to'),
+      cells('changing', 'money-seek-changing', 'Change the figure in cell'),
     ],
     button: 'Find it',
     action: 'money-seek-run',
@@ -205,8 +208,8 @@ export const FORMS: Readonly<Record<FormKey, Form>> = {
   whatif: {
     title: 'A what-if table over the cells chosen',
     fields: [
-      cells('money-whatif-top', 'The figures along the top go into'),
-      cells('money-whatif-side', 'The figures down the side go into'),
+      cells('rowInput', 'money-whatif-top', 'The figures along the top go into'),
+      cells('colInput', 'money-whatif-side', 'The figures down the side go into'),
     ],
     button: 'Make the table',
     action: 'money-whatif-run',
@@ -214,8 +217,8 @@ export const FORMS: Readonly<Record<FormKey, Form>> = {
   lookup: {
     title: 'Look up in another list',
     fields: [
-      cells('numbers-look-from', 'The list, what is looked for first'),
-      figure('numbers-look-col', 'Bring back its column', '2'),
+      cells('from', 'numbers-look-from', 'The list, what is looked for first'),
+      figure('col', 'numbers-look-col', 'Bring back its column', '2'),
     ],
     button: 'Look them up',
     action: 'numbers-lookup-run',

@@ -19,7 +19,7 @@ import { state } from '../state.ts';
 import type { Feature } from '../types.ts';
 import { linesWords } from '../words.ts';
 import { chip, swatches } from './colours.ts';
-import { type Field, FORMS, type Form, type FormKey, LISTS, type ListKey, TODAY } from './lists.ts';
+import { type Field, FORMS, type Form, type FormKey, hexOf, LISTS, type ListKey, TODAY } from './lists.ts';
 
 export const VAT_RATE = 'calvora.vat.rate';
 
@@ -183,7 +183,7 @@ function contentsOf(which: string): readonly Node[] {
     const found = Object.hasOwn(LISTS, which.slice(5)) ? LISTS[which.slice(5) as ListKey] : null;
     const drawn = (found?.items ?? []).map(action => {
       const made = item(wordsOf(action), action, { fromList: '' });
-      const hex = /^thing-fill-([0-9a-f]{6})$/.exec(action)?.[1];
+      const hex = hexOf(action);
       if (hex) made.prepend(chip(hex));
       return made;
     });

@@ -2,9 +2,8 @@
 import type { ActionName } from '../../../bridge/actions.ts';
 import { figureTyped, readTwoWays } from '../../../bridge/figures.ts';
 import type { ElementId } from '../../../bridge/names.ts';
-import type { ToolFigures } from '../../../bridge/types.ts';
+import type { ToolFigures, WhatIfInputs } from '../../../bridge/types.ts';
 import { focusOn } from '../../windows/keyboard.ts';
-import { noter } from '../../windows/notes.ts';
 import { workOutAnswers } from '../answering.ts';
 import { qor } from '../bridge.ts';
 import { drawFurther, showState, toggleChanges } from '../changes.ts';
@@ -16,6 +15,7 @@ import { remember } from '../remembered.ts';
 import { focusGrid, gridOf } from '../sheetgrid.ts';
 import { state } from '../state.ts';
 import type { Carried, Feature } from '../types.ts';
+import { FORMS, type FormKey } from './lists.ts';
 import { backToForm, closeMenu, keepTyped, openMenu, VAT_RATE, vatRate } from './menus.ts';
 
 const runBooks = (tool: string, figures: ToolFigures = {}) =>
@@ -24,8 +24,6 @@ const runBooks = (tool: string, figures: ToolFigures = {}) =>
 /** What a box holds; a menu that has closed since holds nothing. */
 const typedIn = (id: ElementId): string =>
   (document.getElementById(id) as HTMLInputElement | HTMLSelectElement | null)?.value.trim() ?? '';
-
-type Figure = keyof ToolFigures;
 
 const run =
   (tool: string, figures: ToolFigures = {}): Carried =>
@@ -63,11 +61,14 @@ async function answered(run: () => Promise<unknown>): Promise<void> {
   else focusOn(refusedBox());
 }
 
-/** Reads a form's boxes and runs its tool. */
+/** What the boxes of a form give its tool. */
+const figuresIn = (tool: FormKey): Readonly<Record<string, string>> =>
+  Object.fromEntries(FORMS[tool].fields.map(({ gives, id }) => [gives, typedIn(id)]));
+
 const runForm =
-  (tool: string, boxes: Readonly<Partial<Record<Figure, ElementId>>>): Carried =>
+  (tool: FormKey): Carried =>
   () => {
-    const figures = Object.fromEntries(Object.entries(boxes).map(([figure, id]) => [figure, typedIn(id)]));
+    const figures = figuresIn(tool);
     return answered(() => runBooks(tool, figures));
   };
 
@@ -116,7 +117,7 @@ async function setWidth(): Promise<void> {
 }
 
 const whatIf: Carried = () => {
-  const inputs = { rowInput: typedIn('money-whatif-top'), colInput: typedIn('money-whatif-side') };
+  const inputs = figuresIn('whatif') as WhatIfInputs;
   return answered(async () => {
     const made = await changeCells(({ book, sheet, block }) => qor.whatIfTable(book, sheet, block.ref, inputs));
     if (made) showState();
@@ -130,6 +131,7 @@ async function calcChange(ask: Parameters<typeof applied>[0], already?: string):
 }
 
 const TOOLS: { readonly [Name in ActionName]?: Carried } = {
+  ...Object.fromEntries(Object.entries(FORMS).map(([tool, { action }]) => [action, runForm(tool as FormKey)])),
   'books-balance': run('balance'),
   'books-cross': run('cross'),
   'money-budget': run('budget'),
@@ -158,28 +160,6 @@ const TOOLS: { readonly [Name in ActionName]?: Carried } = {
     state.matchIn = typedIn('books-match-in');
     return answered(() => runBooks('match', { against: state.matchIn }));
   },
-  'books-aged-run': runForm('aged', { asAt: 'books-as-at' }),
-  'books-depreciation-run': runForm('depreciation', {
-    cost: 'books-dep-cost',
-    life: 'books-dep-life',
-    left: 'books-dep-left',
-    method: 'books-dep-method',
-    rate: 'books-dep-rate',
-  }),
-  'money-loan-run': runForm('loan', {
-    borrowed: 'money-loan-borrowed',
-    rate: 'money-loan-rate',
-    years: 'money-loan-years',
-  }),
-  'money-breakeven-run': runForm('breakeven', {
-    fixed: 'money-be-fixed',
-    price: 'money-be-price',
-    each: 'money-be-each',
-  }),
-  'money-dcf-run': runForm('dcf', { rate: 'money-dcf-rate', first: 'money-dcf-first' }),
-  'money-cases-run': runForm('cases', { worst: 'money-cases-worst', best: 'money-cases-best' }),
-  'money-seek-run': runForm('seek', { goal: 'money-seek-goal', changing: 'money-seek-changing' }),
-  'numbers-lookup-run': runForm('lookup', { from: 'numbers-look-from', col: 'numbers-look-col' }),
   'money-whatif-run': whatIf,
 };
 
@@ -206,11 +186,6 @@ export const toolsFeature: Feature = {
       if (made.said) note(made.said);
     },
     'note-close': ({ which }) => {
-      // The Note window's Close carries the same name.
-      if (which === 'window') {
-        noter.close();
-        return;
-      }
       if (which === 'line') note(null, { grave: true });
       else noteAbove(null);
       if (state.book !== null) focusGrid();

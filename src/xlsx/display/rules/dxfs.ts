@@ -1,8 +1,9 @@
 /** The stylesheet's differential formats: the looks that colour rules and a workbook's own table styles lay over cells. */
 import { BORDER, resolveColor } from '../../read/looks.ts';
+import { colourOf } from '../../read/strings.ts';
 import { attr, findTag, findTags, isOn, items } from '../../read/tags.ts';
 import type { LookLine, TagRecord, ThemeFacts } from '../../read/types.ts';
-import { colorOf, contentOf, type Stretch } from '../markup.ts';
+import { contentOf, type Stretch } from '../markup.ts';
 import type { DxfLook, LaidBorder, LaidFont, LaidSide } from '../types.ts';
 
 /** What a workbook's colours are worked out with. */
@@ -33,7 +34,7 @@ export function formatBorders(stylesText: string, colours: Colours): (id: number
 }
 
 const black = (tag: TagRecord | null, colours: Colours): string =>
-  resolveColor(colorOf(tag), { ...colours, fallback: '#000000' });
+  resolveColor(colourOf(tag), { ...colours, fallback: '#000000' });
 
 function fontOf(text: string, { start, end }: Stretch, colours: Colours): LaidFont {
   const inside = contentOf(text, findTag(text, 'font', start, end), end);
@@ -55,7 +56,7 @@ function fillOf(text: string, { start, end }: Stretch, colours: Colours): string
   if (attr(tag, 'patternType') === 'none') return 'none';
   const inside = contentOf(text, tag, end);
   if (inside === null) return null;
-  const colour = (local: string) => colorOf(findTag(text, local, inside.start, inside.end));
+  const colour = (local: string) => colourOf(findTag(text, local, inside.start, inside.end));
   return resolveColor(colour('bgColor') ?? colour('fgColor'), colours);
 }
 

@@ -6,6 +6,7 @@
 
 import { cornerOf } from '../../read/areas.ts';
 import { parseRange } from '../../read/sheet.ts';
+import { colourOf } from '../../read/strings.ts';
 import {
   attr,
   decodeText,
@@ -19,7 +20,7 @@ import {
   readTag,
 } from '../../read/tags.ts';
 import type { Area, Region, TagRecord } from '../../read/types.ts';
-import { colorOf, contentOf, pastCells, type Stretch, textIn } from '../markup.ts';
+import { contentOf, pastCells, type Stretch, textIn } from '../markup.ts';
 import type { BarSettings, ColourRule, IconSettings, ListedRule, RulePoint } from '../types.ts';
 
 export const readRules = (sheetText: string): readonly ColourRule[] => listRules(sheetText).map(rule => rule.whole());
@@ -151,7 +152,7 @@ function scaleOf(text: string, { start, end }: Stretch): ColourRule['scale'] {
       type: attr(point, 'type'),
       val: attr(point, 'val'),
     })),
-    colors: items(text, 'color', inside.start, inside.end, MOST_POINTS + 1).map(({ tag: colour }) => colorOf(colour)),
+    colors: items(text, 'color', inside.start, inside.end, MOST_POINTS + 1).map(({ tag: colour }) => colourOf(colour)),
   };
 }
 
@@ -161,7 +162,7 @@ function barOf(text: string, { start, end }: Stretch): BarSettings | null {
   if (inside === null) return null;
   return {
     points: pointsOf(text, inside),
-    color: colorOf(findTag(text, 'color', inside.start, inside.end)),
+    color: colourOf(findTag(text, 'color', inside.start, inside.end)),
     minLength: numberAttr(tag, 'minLength') ?? 10,
     maxLength: numberAttr(tag, 'maxLength') ?? 90,
     showValue: isOn(attr(tag, 'showValue')),
@@ -229,7 +230,7 @@ function laterBar(text: string, { start, end }: Stretch, bar: BarSettings): BarS
     const written = attr(tag, name);
     return written === null ? absent : isTrue(written);
   };
-  const colour = (local: string) => colorOf(findTag(text, local, inside.start, inside.end));
+  const colour = (local: string) => colourOf(findTag(text, local, inside.start, inside.end));
   return {
     ...bar,
     points: points.length === 2 ? points : bar.points,

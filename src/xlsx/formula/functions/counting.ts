@@ -3,8 +3,8 @@ import { MAX_COL, MAX_ROW } from '../../read/view.ts';
 import * as words from '../callwords.ts';
 import type {
   ErrorValue,
-  FormulaNode,
   FormulaValue,
+  FunctionDefinition,
   FunctionFamily,
   FunctionHelper,
   PlainValue,
@@ -77,64 +77,46 @@ export const counting = (): FunctionFamily => ({
     fn: countIfs,
   },
   SUMIF: {
+    ...overOneCriterion(plainSum),
     args: 'range, condition, [cells to add]',
     does: 'Adds up where a condition is met, such as ">100" or "Rent".',
     said: words.ofMatching('the total of'),
     word: 'a total',
-    one: [2],
-    inCells: [1, 3],
-    totals: true,
-    fn: overOneCriterion(plainSum),
   },
   AVERAGEIF: {
+    ...overOneCriterion(some(plainMean)),
     args: 'range, condition, [cells to average]',
     does: 'The average of the cells where a condition is met.',
     said: words.ofMatching('the average of'),
     word: 'an average',
-    one: [2],
-    inCells: [1, 3],
-    totals: true,
-    fn: overOneCriterion(some(plainMean)),
   },
   SUMIFS: {
+    ...overCriteria(plainSum),
     args: 'cells to add, range, condition, …2',
     does: 'Adds up the cells where every range meets its condition.',
     phrase: 'the total of {1} where {pairs:2}',
     word: 'a total',
-    one: argument => argument >= 3 && argument % 2 === 1,
-    inCells: argument => argument === 1 || argument % 2 === 0,
-    totals: true,
-    fn: overCriteria(plainSum),
   },
   AVERAGEIFS: {
+    ...overCriteria(some(plainMean)),
     args: 'cells to average, range, condition, …2',
     does: 'The average of the cells where every range meets its condition.',
     phrase: 'the average of {1} where {pairs:2}',
     word: 'an average',
-    one: argument => argument >= 3 && argument % 2 === 1,
-    inCells: argument => argument === 1 || argument % 2 === 0,
-    totals: true,
-    fn: overCriteria(some(plainMean)),
   },
   MAXIFS: {
+    ...overCriteria(some(largest, 1, 0)),
     args: 'cells, range, condition, …2',
     does: 'The largest number where every range meets its condition.',
     phrase: 'the largest of {1} where {pairs:2}',
     word: 'a largest value',
-    one: argument => argument >= 3 && argument % 2 === 1,
-    inCells: argument => argument === 1 || argument % 2 === 0,
-    totals: true,
-    fn: overCriteria(some(largest, 1, 0)),
   },
   MINIFS: {
+    ...overCriteria(some(smallest, 1, 0)),
     args: 'cells, range, condition, …2',
     does: 'The smallest number where every range meets its condition.',
     phrase: 'the smallest of {1} where {pairs:2}',
     word: 'a smallest value',
-    one: argument => argument >= 3 && argument % 2 === 1,
-    inCells: argument => argument === 1 || argument % 2 === 0,
-    totals: true,
-    fn: overCriteria(some(smallest, 1, 0)),
   },
 });
 
@@ -252,9 +234,12 @@ function numbersAt(target: SheetArea, hits: readonly Hit[], h: FunctionHelper): 
   return list;
 }
 
+/** What a function is that makes one figure of the cells where criteria hold. */
+type OverCriteria = Pick<FunctionDefinition, 'one' | 'inCells' | 'totals' | 'fn'>;
+
 /** SUMIF and AVERAGEIF: of a block to add up only the first cell counts. */
-function overOneCriterion(f: ListAnswer): WorksheetFunction {
-  return ([range, criterion, block], h) => {
+function overOneCriterion(f: ListAnswer): OverCriteria {
+  const fn: WorksheetFunction = ([range, criterion, block], h) => {
     const among = h.ev(range!);
     const area = oneArea(among);
     if (area === null) return notCells(among);
@@ -278,10 +263,11 @@ function overOneCriterion(f: ListAnswer): WorksheetFunction {
       return isError(answer) ? answer : finished(answer);
     });
   };
+  return { one: [2], inCells: [1, 3], totals: true, fn };
 }
 
-function overCriteria(f: ListAnswer): WorksheetFunction {
-  return (args: readonly FormulaNode[], h) => {
+function overCriteria(f: ListAnswer): OverCriteria {
+  const fn: WorksheetFunction = (args, h) => {
     if (args.length % 2 === 0) return VALUE;
     const value = h.ev(args[0]!);
     const target = oneArea(value);
@@ -292,5 +278,11 @@ function overCriteria(f: ListAnswer): WorksheetFunction {
       const answer = answerAt(target, list, f, h);
       return isError(answer) ? answer : finished(answer);
     });
+  };
+  return {
+    one: argument => argument >= 3 && argument % 2 === 1,
+    inCells: argument => argument === 1 || argument % 2 === 0,
+    totals: true,
+    fn,
   };
 }

@@ -20,7 +20,6 @@ export const date = (): FunctionFamily => ({
     does: 'A date from its year, month and day.',
     phrase: 'the date with year {1}, month {2} and day {3}',
     word: 'a date',
-    one: 'all',
     brings: 'date',
     fn: numbers(3, dateOf),
   },
@@ -29,7 +28,6 @@ export const date = (): FunctionFamily => ({
     does: 'A time from its hours, minutes and seconds.',
     phrase: 'the time with hour {1}, minute {2} and second {3}',
     word: 'a time',
-    one: 'all',
     brings: 'time',
     fn: numbers(3, timeOf),
   },
@@ -38,7 +36,6 @@ export const date = (): FunctionFamily => ({
     does: 'The year of a date.',
     phrase: 'the year of {1}',
     word: 'a year',
-    one: 'all',
     fn: ofDay((day, h) => partsOf(day, is1904(h)).year),
   },
   MONTH: {
@@ -46,7 +43,6 @@ export const date = (): FunctionFamily => ({
     does: 'The month of a date, 1 to 12.',
     phrase: 'the month of {1}',
     word: 'a month',
-    one: 'all',
     fn: ofDay((day, h) => partsOf(day, is1904(h)).month),
   },
   DAY: {
@@ -54,7 +50,6 @@ export const date = (): FunctionFamily => ({
     does: 'The day of the month, 1 to 31.',
     phrase: 'the day of the month of {1}',
     word: 'a day',
-    one: 'all',
     fn: ofDay((day, h) => partsOf(day, is1904(h)).day),
   },
   HOUR: {
@@ -62,7 +57,6 @@ export const date = (): FunctionFamily => ({
     does: 'The hour of a time, 0 to 23.',
     phrase: 'the hour of {1}',
     word: 'an hour',
-    one: 'all',
     fn: ofClock('hour'),
   },
   MINUTE: {
@@ -70,7 +64,6 @@ export const date = (): FunctionFamily => ({
     does: 'The minutes of a time.',
     phrase: 'the minute of {1}',
     word: 'a minute',
-    one: 'all',
     fn: ofClock('minute'),
   },
   SECOND: {
@@ -78,7 +71,6 @@ export const date = (): FunctionFamily => ({
     does: 'The seconds of a time.',
     phrase: 'the second of {1}',
     word: 'a second',
-    one: 'all',
     fn: ofClock('second'),
   },
   WEEKDAY: {
@@ -86,7 +78,6 @@ export const date = (): FunctionFamily => ({
     does: 'The day of the week: 1 for Sunday, or for Monday when the second is 2.',
     phrase: 'the day of the week of {1}, as a number',
     word: 'a weekday',
-    one: 'all',
     fn: (args, h) => lifted(args, h, ([given, type]) => weekday(given, type, h)),
   },
   EDATE: {
@@ -94,7 +85,6 @@ export const date = (): FunctionFamily => ({
     does: 'The same day so many months on; below zero, back.',
     said: words.monthsAway,
     word: 'a date',
-    one: 'all',
     fn: monthsOn(false),
   },
   EOMONTH: {
@@ -102,7 +92,6 @@ export const date = (): FunctionFamily => ({
     does: 'The last day of the month, so many months on.',
     said: words.monthsAway,
     word: 'a date',
-    one: 'all',
     fn: monthsOn(true),
   },
   DAYS: {
@@ -110,7 +99,6 @@ export const date = (): FunctionFamily => ({
     does: 'The days from one date to another.',
     phrase: 'how many days from {2} to {1}',
     word: 'a count of days',
-    one: 'all',
     fn: (args, h) => lifted(args, h, ([end, start]) => ofDays([end, start], h, (a, b) => a - b)),
   },
   DATEDIF: {
@@ -118,7 +106,6 @@ export const date = (): FunctionFamily => ({
     does: 'The whole years ("y"), months ("m") or days ("d") between two dates.',
     said: words.timeBetween,
     word: 'a length of time',
-    one: 'all',
     fn: (args, h) =>
       lifted(args, h, ([from, to, unit]) =>
         ofDays([from, to], h, (start, end) => {
@@ -132,7 +119,6 @@ export const date = (): FunctionFamily => ({
     does: 'The date that the text spells.',
     phrase: '{1} as a date',
     word: 'a date',
-    one: 'all',
     fn: textRead(Math.floor),
   },
   TIMEVALUE: {
@@ -140,13 +126,11 @@ export const date = (): FunctionFamily => ({
     does: 'The time that the text spells.',
     phrase: '{1} as a time',
     word: 'a time',
-    one: 'all',
     fn: textRead(n => num(n - Math.floor(n))),
   },
   YEARFRAC: {
     args: 'start, end, [how to count]',
     does: 'The years between two dates, with the part of the last one.',
-    one: 'all',
     fn: (args, h) =>
       lifted(args, h, ([from, to, basis]) =>
         ofDays([from, to], h, (start, end) => {
@@ -160,7 +144,6 @@ export const date = (): FunctionFamily => ({
     does: 'The week of the year; the first is the one with 1 January.',
     phrase: 'the week of the year of {1}',
     word: 'a week',
-    one: 'all',
     fn: (args, h) => {
       const given = h.ev(args[0]!);
       if (typeof h.scalar(given) === 'boolean') return VALUE;
@@ -173,7 +156,6 @@ export const date = (): FunctionFamily => ({
     does: 'The week of the year as ISO counts it; weeks start on Monday.',
     phrase: 'the ISO week of {1}',
     word: 'a week',
-    one: 'all',
     fn: ofDay((day, h) => isoWeek(day, is1904(h))),
   },
   DAYS360: {
@@ -181,7 +163,6 @@ export const date = (): FunctionFamily => ({
     does: 'The days between two dates in a year of twelve months of 30 days.',
     phrase: 'how many days from {1} to {2}, with 30 to every month',
     word: 'a count of days',
-    one: 'all',
     fn: (args, h) =>
       lifted(args, h, ([from, to, method]) =>
         ofDays([from, to], h, (start, end) => {

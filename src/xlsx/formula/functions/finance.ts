@@ -20,26 +20,26 @@ export const finance = (): FunctionFamily => ({
   PV: {
     args: 'rate, periods, payment, [left at the end], [at the start]',
     does: 'What payments to come are worth today; money paid out is below zero.',
+    one: [],
     brings: 'money',
     fn: of(none(5), presentValue),
   },
   FV: {
     args: 'rate, periods, payment, [worth now], [at the start]',
     does: 'What regular payments grow into; money paid out is below zero.',
+    one: [],
     brings: 'money',
     fn: of(none(5), futureValue),
   },
   SLN: {
     args: 'cost, left at the end, periods',
     does: 'What a thing loses in value each period, the same every time.',
-    one: 'all',
     brings: 'money',
     fn: of(none(3), (cost, salvage, life) => (life === 0 ? DIV0 : (cost! - salvage!) / life!)),
   },
   SYD: {
     args: 'cost, left at the end, periods, period',
     does: 'What a thing loses in one period, a little less every time.',
-    one: 'all',
     brings: 'money',
     fn: of(none(4), (cost, salvage, life, per) =>
       life! <= 0 || per! <= 0 || per! > life!
@@ -50,21 +50,18 @@ export const finance = (): FunctionFamily => ({
   DDB: {
     args: 'cost, left at the end, periods, period, [factor]',
     does: 'What a thing loses in one period, at twice the even rate on what is left.',
-    one: 'all',
     brings: 'money',
     fn: of([...none(4), 2], doubleDeclining),
   },
   DB: {
     args: 'cost, left at the end, periods, period, [months in the first year]',
     does: 'What a thing loses in one period, at a fixed rate on what is left.',
-    one: 'all',
     brings: 'money',
     fn: of([...none(4), 12], fixedDeclining),
   },
   EFFECT: {
     args: 'yearly rate, times a year',
     does: 'The rate a year comes to when interest is added several times.',
-    one: 'all',
     fn: of(none(2), (nominal, periods) => {
       const n = whole(periods!);
       return nominal! <= 0 || n < 1 ? NUM : powerOf(1 + nominal! / n, n) - 1;
@@ -73,7 +70,6 @@ export const finance = (): FunctionFamily => ({
   NOMINAL: {
     args: 'effective rate, times a year',
     does: 'The yearly rate that comes to an effective one.',
-    one: 'all',
     fn: of(none(2), (effect, periods) => {
       const n = whole(periods!);
       return effect! <= 0 || n < 1 ? NUM : n * (powerOf(1 + effect!, 1 / n) - 1);
@@ -82,7 +78,6 @@ export const finance = (): FunctionFamily => ({
   RRI: {
     args: 'periods, worth now, worth at the end',
     does: 'The rate at which an amount grows into another.',
-    one: 'all',
     fn: of(none(3), (periods, now, later) =>
       periods! <= 0 || now === 0 || later! / now! < 0 ? NUM : powerOf(later! / now!, 1 / periods!) - 1,
     ),
@@ -90,7 +85,6 @@ export const finance = (): FunctionFamily => ({
   PDURATION: {
     args: 'rate, worth now, worth at the end',
     does: 'How many periods an amount takes to grow into another.',
-    one: 'all',
     fn: of(none(3), (rate, now, later) =>
       rate! <= 0 || now! <= 0 || later! <= 0 ? NUM : (ln(later!) - ln(now!)) / ln(1 + rate!),
     ),
@@ -98,7 +92,6 @@ export const finance = (): FunctionFamily => ({
   DOLLARDE: {
     args: 'price, fraction',
     does: 'A price written in fractions, such as 1.02 for 1 and 2/16, as a decimal number.',
-    one: 'all',
     fn: of(
       none(2),
       inFractions((part, fraction, scale) => (part * scale) / fraction),
@@ -107,7 +100,6 @@ export const finance = (): FunctionFamily => ({
   DOLLARFR: {
     args: 'price, fraction',
     does: 'A decimal price written in fractions, such as sixteenths.',
-    one: 'all',
     fn: of(
       none(2),
       inFractions((part, fraction, scale) => (part * fraction) / scale),

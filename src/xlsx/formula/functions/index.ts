@@ -40,27 +40,31 @@ export function allOf<T>(families: readonly Readonly<Record<string, T>>[]): Read
   return all;
 }
 
+/** A family with what holds of all its functions but for those that say otherwise. */
+const alike = (facts: FunctionFacts, family: FunctionFamily): FunctionFamily =>
+  Object.fromEntries(Object.entries(family).map(([name, definition]) => [name, { ...facts, ...definition }]));
+
 const FAMILIES: readonly FunctionFamily[] = [
   sums(),
-  rounding(),
+  alike({ one: 'all' }, rounding()),
   math(),
-  powers(),
+  alike({ one: 'all' }, powers()),
   stats(),
   ranks(),
   counting(),
   logic(),
-  text(),
+  alike({ one: 'all' }, text()),
   info(),
   lookup(),
   references(),
-  date(),
+  alike({ one: 'all' }, date()),
   workdays(),
-  finance(),
-  arrays(),
+  alike({ one: 'all' }, finance()),
+  alike({ array: 'list' }, arrays()),
   lambda(),
-  shaping(),
+  alike({ array: 'list' }, shaping()),
   textparts(),
-  numbase(),
+  alike({ one: 'all' }, numbase()),
 ];
 
 /** The functions of a family that go by two names, under the other one. */

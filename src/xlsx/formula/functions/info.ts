@@ -1,5 +1,5 @@
 /** Questions about a value: the IS functions, TYPE, N, ERROR.TYPE, and the functions that ask about the computer. */
-import type { FunctionFamily, PlainValue, WorksheetFunction } from '../types.ts';
+import type { FunctionDefinition, FunctionFamily, PlainValue, WorksheetFunction } from '../types.ts';
 import { isBlank, isError, isRef, MISSING, NA, Unsupported, VALUE } from '../values.ts';
 import { firstOfBlock, type LiftedValue, lifted, liftedValues, plain, takenEach } from './common.ts';
 
@@ -19,85 +19,64 @@ const ERROR_NUMBERS: ReadonlyMap<string, number> = new Map([
 
 const READS_COMPUTER = 'which reads the layout and the computer, not just values';
 
-/** A question about one value. */
-const asks =
-  (question: (value: PlainValue) => boolean): WorksheetFunction =>
-  (args, h) =>
-    lifted(args, h, ([value]) => question(plain(value)));
+/** What all questions about one value have in common. */
+const asks = (question: (value: PlainValue) => boolean) =>
+  ({
+    args: 'value',
+    word: 'a test',
+    one: 'all',
+    fn: (args, h) => lifted(args, h, ([value]) => question(plain(value))),
+  }) satisfies Partial<FunctionDefinition>;
 
 const never = () => NA;
 
 export const info = (): FunctionFamily => ({
   ISBLANK: {
-    args: 'value',
+    ...asks(isBlank),
     does: 'TRUE for an empty cell.',
     phrase: '{1} is empty',
-    word: 'a test',
     opposite: '{1} is not empty',
-    one: 'all',
-    fn: asks(isBlank),
   },
   ISNUMBER: {
-    args: 'value',
+    ...asks(value => typeof value === 'number'),
     does: 'TRUE for a number, a date or a time.',
     phrase: '{1} is a number',
-    word: 'a test',
     opposite: '{1} is not a number',
-    one: 'all',
-    fn: asks(value => typeof value === 'number'),
   },
   ISTEXT: {
-    args: 'value',
+    ...asks(value => typeof value === 'string'),
     does: 'TRUE for text.',
     phrase: '{1} is text',
-    word: 'a test',
     opposite: '{1} is not text',
-    one: 'all',
-    fn: asks(value => typeof value === 'string'),
   },
   ISNONTEXT: {
-    args: 'value',
+    ...asks(value => typeof value !== 'string'),
     does: 'TRUE for anything but text, an empty cell too.',
     phrase: '{1} is not text',
-    word: 'a test',
     opposite: '{1} is text',
-    one: 'all',
-    fn: asks(value => typeof value !== 'string'),
   },
   ISLOGICAL: {
-    args: 'value',
+    ...asks(value => typeof value === 'boolean'),
     does: 'TRUE for TRUE and for FALSE.',
     phrase: '{1} is TRUE or FALSE',
-    word: 'a test',
     opposite: '{1} is not TRUE or FALSE',
-    one: 'all',
-    fn: asks(value => typeof value === 'boolean'),
   },
   ISERROR: {
-    args: 'value',
+    ...asks(isError),
     does: 'TRUE for any error.',
     phrase: '{1} is an error',
-    word: 'a test',
     opposite: '{1} is not an error',
-    one: 'all',
-    fn: asks(isError),
   },
   ISERR: {
-    args: 'value',
+    ...asks(value => isError(value) && value.code !== '#N/A'),
     does: 'TRUE for any error but #N/A.',
     phrase: '{1} is an error other than #N/A',
-    word: 'a test',
-    one: 'all',
-    fn: asks(value => isError(value) && value.code !== '#N/A'),
   },
   ISNA: {
-    args: 'value',
+    ...asks(value => isError(value) && value.code === '#N/A'),
     does: 'TRUE for #N/A.',
     phrase: '{1} is #N/A',
-    word: 'a test',
     opposite: '{1} is not #N/A',
-    one: 'all',
-    fn: asks(value => isError(value) && value.code === '#N/A'),
   },
   ISEVEN: {
     args: 'number',

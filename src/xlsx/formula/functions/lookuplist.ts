@@ -2,6 +2,7 @@
  * The lists and tables the look-up functions search, and their two ways to search them. What a long column of cells
  * tells (where a value stands, whether it is in order) is found out once and kept with the column.
  */
+import { firstNot } from '../../read/ordered.ts';
 import { agreed, certainOrder, equal, loosely, sameLetters, wildMatch } from '../textorder.ts';
 import type { FormulaValue, FunctionHelper, PlainValue, SheetArea } from '../types.ts';
 import { BLANK, isError, refValue, tallOf, Unsupported } from '../values.ts';
@@ -118,15 +119,8 @@ function listOfCells(area: SheetArea, h: FunctionHelper): List {
 function unlisted(list: List, last: boolean): number {
   const { length, listed, placeOf } = list;
   // Up to there every place is listed, from there on none stands where it would: halving finds it.
-  let low = 0;
-  let high = listed;
-  while (low < high) {
-    const middle = (low + high) >> 1;
-    const inPlace = last ? placeOf(listed - 1 - middle) === length - 1 - middle : placeOf(middle) === middle;
-    if (inPlace) low = middle + 1;
-    else high = middle;
-  }
-  return last ? length - 1 - low : low;
+  if (!last) return firstNot(listed, at => placeOf(at) === at);
+  return length - 1 - firstNot(listed, at => placeOf(listed - 1 - at) === length - 1 - at);
 }
 
 /** Visits the items in order, what repeats only where it first stands; the place at which the visitor is content, or -1. */
@@ -386,16 +380,11 @@ export function lastUpTo(list: List, value: PlainValue, h: FunctionHelper): numb
     return last;
   }
   /** How many items are below the value, or with `orAt` not above it. */
-  const below = (orAt: boolean): number => {
-    let [low, high] = [0, count];
-    while (low < high) {
-      const middle = (low + high) >> 1;
-      const side = order(itemOf(items[middle]!), value, h);
-      if (side > 0 || (side === 0 && !orAt)) high = middle;
-      else low = middle + 1;
-    }
-    return low;
-  };
+  const below = (orAt: boolean): number =>
+    firstNot(count, at => {
+      const side = order(itemOf(items[at]!), value, h);
+      return orAt ? side <= 0 : side < 0;
+    });
   const upTo = below(true);
   const side = ends && upTo === count ? order(rest, value, h) : 1;
   const found = side <= 0 ? length - 1 : upTo === 0 ? -1 : placeOf(items[upTo - 1]!);

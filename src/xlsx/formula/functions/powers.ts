@@ -20,7 +20,6 @@ export const powers = (): FunctionFamily => ({
     does: 'The number to a power.',
     phrase: '{1} to the power of {2}',
     word: 'a power',
-    one: 'all',
     fn: fewNumbers([0, 0], power),
   },
   SQRT: {
@@ -28,7 +27,6 @@ export const powers = (): FunctionFamily => ({
     does: 'The square root.',
     phrase: 'the square root of {1}',
     word: 'a square root',
-    one: 'all',
     fn: oneNumber(n => (n < 0 ? NUM : Math.sqrt(n))),
   },
   EXP: {
@@ -36,7 +34,6 @@ export const powers = (): FunctionFamily => ({
     does: 'The number e to a power.',
     phrase: 'e to the power of {1}',
     word: 'a power',
-    one: 'all',
     fn: oneNumber(exp),
   },
   LN: {
@@ -44,7 +41,6 @@ export const powers = (): FunctionFamily => ({
     does: 'The natural logarithm.',
     phrase: 'the natural logarithm of {1}',
     word: 'a logarithm',
-    one: 'all',
     fn: oneNumber(n => (n <= 0 ? NUM : ln(n))),
   },
   LOG10: {
@@ -52,7 +48,6 @@ export const powers = (): FunctionFamily => ({
     does: 'The logarithm to base 10.',
     phrase: 'the logarithm of {1} to base 10',
     word: 'a logarithm',
-    one: 'all',
     fn: oneNumber(n => (n <= 0 ? NUM : log10(n))),
   },
   // No base is not the base 10: LOG(1000) is 3 and LOG(1000,10) a hair less.
@@ -61,7 +56,6 @@ export const powers = (): FunctionFamily => ({
     does: 'The logarithm to a base; to base 10 when none is given.',
     phrase: 'the logarithm of {1}[ to base {2}]',
     word: 'a logarithm',
-    one: 'all',
     fn: fewNumbers([0, Number.NaN], (n, base) => {
       if (n <= 0 || base <= 0) return NUM;
       if (Number.isNaN(base)) return log10(n);
@@ -80,7 +74,6 @@ export const powers = (): FunctionFamily => ({
     does: 'The sine of an angle in radians.',
     phrase: 'the sine of {1}',
     word: 'a sine',
-    one: 'all',
     fn: angle(sin),
   },
   COS: {
@@ -88,7 +81,6 @@ export const powers = (): FunctionFamily => ({
     does: 'The cosine of an angle in radians.',
     phrase: 'the cosine of {1}',
     word: 'a cosine',
-    one: 'all',
     fn: angle(cos),
   },
   TAN: {
@@ -96,7 +88,6 @@ export const powers = (): FunctionFamily => ({
     does: 'The tangent of an angle in radians.',
     phrase: 'the tangent of {1}',
     word: 'a tangent',
-    one: 'all',
     fn: angle(tan),
   },
   ASIN: {
@@ -104,7 +95,6 @@ export const powers = (): FunctionFamily => ({
     does: 'The angle in radians that has this sine.',
     phrase: 'the angle whose sine is {1}',
     word: 'an angle',
-    one: 'all',
     fn: oneNumber(n => (Math.abs(n) > 1 ? NUM : asin(n))),
   },
   ACOS: {
@@ -112,7 +102,6 @@ export const powers = (): FunctionFamily => ({
     does: 'The angle in radians that has this cosine.',
     phrase: 'the angle whose cosine is {1}',
     word: 'an angle',
-    one: 'all',
     fn: oneNumber(n => (Math.abs(n) > 1 ? NUM : Math.PI / 2 - asin(n))),
   },
   ATAN: {
@@ -120,7 +109,6 @@ export const powers = (): FunctionFamily => ({
     does: 'The angle in radians that has this tangent.',
     phrase: 'the angle whose tangent is {1}',
     word: 'an angle',
-    one: 'all',
     fn: oneNumber(atan),
   },
   ATAN2: {
@@ -128,7 +116,6 @@ export const powers = (): FunctionFamily => ({
     does: 'The angle in radians from the x axis to a point.',
     phrase: 'the angle of the point {1} across and {2} up',
     word: 'an angle',
-    one: 'all',
     fn: fewNumbers([0, 0], (x, y) => {
       if (x === 0) return y === 0 ? DIV0 : y > 0 ? Math.PI / 2 : -Math.PI / 2;
       const slope = atan(y / x);
@@ -140,7 +127,6 @@ export const powers = (): FunctionFamily => ({
     does: 'Turns degrees into radians.',
     phrase: '{1} degrees in radians',
     word: 'an angle',
-    one: 'all',
     fn: oneNumber(n => n * (Math.PI / 180)),
   },
   DEGREES: {
@@ -148,7 +134,6 @@ export const powers = (): FunctionFamily => ({
     does: 'Turns radians into degrees.',
     phrase: '{1} radians in degrees',
     word: 'an angle',
-    one: 'all',
     fn: oneNumber(n => n * (180 / Math.PI)),
   },
   SINH: {
@@ -156,7 +141,6 @@ export const powers = (): FunctionFamily => ({
     does: 'The hyperbolic sine.',
     phrase: 'the hyperbolic sine of {1}',
     word: 'a hyperbolic sine',
-    one: 'all',
     fn: oneNumber(n => (Math.abs(n) < 22 ? Math.sinh(n) : (Math.sign(n) * exp(Math.abs(n))) / 2)),
   },
   COSH: {
@@ -164,7 +148,6 @@ export const powers = (): FunctionFamily => ({
     does: 'The hyperbolic cosine.',
     phrase: 'the hyperbolic cosine of {1}',
     word: 'a hyperbolic cosine',
-    one: 'all',
     fn: oneNumber(n => (exp(n) + exp(-n)) / 2),
   },
   TANH: {
@@ -172,7 +155,6 @@ export const powers = (): FunctionFamily => ({
     does: 'The hyperbolic tangent.',
     phrase: 'the hyperbolic tangent of {1}',
     word: 'a hyperbolic tangent',
-    one: 'all',
     fn: oneNumber(hyperbolicTangent),
   },
   ASINH: {
@@ -180,7 +162,6 @@ export const powers = (): FunctionFamily => ({
     does: 'The number that has this hyperbolic sine.',
     phrase: 'the number whose hyperbolic sine is {1}',
     word: 'a number',
-    one: 'all',
     fn: oneNumber(n => {
       const a = Math.abs(n) + Math.sqrt(n * n + 1);
       return Number.isFinite(a) ? Math.sign(n) * ln(a) : NUM;
@@ -191,7 +172,6 @@ export const powers = (): FunctionFamily => ({
     does: 'The number that has this hyperbolic cosine.',
     phrase: 'the number whose hyperbolic cosine is {1}',
     word: 'a number',
-    one: 'all',
     fn: oneNumber(n => {
       if (n < 1) return NUM;
       const a = n + Math.sqrt(n * n - 1);
@@ -203,7 +183,6 @@ export const powers = (): FunctionFamily => ({
     does: 'The number that has this hyperbolic tangent.',
     phrase: 'the number whose hyperbolic tangent is {1}',
     word: 'a number',
-    one: 'all',
     fn: oneNumber(inverseTangent),
   },
 });

@@ -1,4 +1,5 @@
 /** Places in a list put in order: the middle, the k-th largest, ranks, percentiles and quartiles. */
+import { firstFrom } from '../../read/ordered.ts';
 import * as words from '../callwords.ts';
 import type { ErrorValue, FormulaValue, FunctionFamily, FunctionHelper, WorksheetFunction } from '../types.ts';
 import { isError, isRef, NA, NUM, notCells, num } from '../values.ts';
@@ -179,23 +180,11 @@ function rank(averaged: boolean): WorksheetFunction {
       const up = h.toNumber(from!);
       if (isError(up)) return up;
       const through = countUpTo(ordered, n);
-      const below = countBelow(ordered, n);
+      const below = firstFrom(ordered, n);
       const same = through - below;
       if (same === 0) return NA;
       const before = up === 0 ? ordered.length - through : below;
       return num(averaged ? before + (same + 1) / 2 : before + 1);
     });
   };
-}
-
-/** How many of the ascending numbers are less than `limit`. */
-function countBelow(ascending: Float64Array, limit: number): number {
-  let low = 0;
-  let high = ascending.length;
-  while (low < high) {
-    const middle = (low + high) >> 1;
-    if (ascending[middle]! < limit) low = middle + 1;
-    else high = middle;
-  }
-  return low;
 }

@@ -14,7 +14,6 @@ export const rounding = (): FunctionFamily => ({
     does: 'Rounds to so many decimal places; -2 rounds to hundreds.',
     said: words.rounded('rounded'),
     word: 'a rounded number',
-    one: 'all',
     fn: fewNumbers([0, 0], (n, places) => roundDecimal(n, whole(places))),
   },
   ROUNDDOWN: {
@@ -22,7 +21,6 @@ export const rounding = (): FunctionFamily => ({
     does: 'Rounds towards zero, to so many decimal places.',
     said: words.rounded('rounded down'),
     word: 'a rounded number',
-    one: 'all',
     fn: fewNumbers([0, 0], (n, places) => roundDecimal(n, whole(places), 'none')),
   },
   TRUNC: {
@@ -30,7 +28,6 @@ export const rounding = (): FunctionFamily => ({
     does: 'Cuts the decimal places off, or all but so many.',
     phrase: '{1} cut off[ at {2} places]',
     word: 'a cut-off number',
-    one: 'all',
     fn: fewNumbers([0, 0], (n, places) => roundDecimal(n, whole(places), 'none')),
   },
   ROUNDUP: {
@@ -38,7 +35,6 @@ export const rounding = (): FunctionFamily => ({
     does: 'Rounds away from zero, to so many decimal places.',
     said: words.rounded('rounded up'),
     word: 'a rounded number',
-    one: 'all',
     fn: fewNumbers([0, 0], (n, places) => roundUp(n, whole(places))),
   },
   INT: {
@@ -46,7 +42,6 @@ export const rounding = (): FunctionFamily => ({
     does: 'Rounds down to a whole number: -1.5 gives -2.',
     phrase: '{1} rounded down to a whole number',
     word: 'a whole number',
-    one: 'all',
     fn: oneNumber(n => (Number.isInteger(n) ? n : Math.floor(p15(n)))),
   },
   EVEN: {
@@ -54,7 +49,6 @@ export const rounding = (): FunctionFamily => ({
     does: 'Rounds away from zero to an even number.',
     phrase: '{1} rounded away from 0 to an even number',
     word: 'an even number',
-    one: 'all',
     fn: oneNumber(n => Math.sign(n) * 2 * Math.ceil(Math.abs(n) / 2)),
   },
   ODD: {
@@ -62,7 +56,6 @@ export const rounding = (): FunctionFamily => ({
     does: 'Rounds away from zero to an odd number.',
     phrase: '{1} rounded away from 0 to an odd number',
     word: 'an odd number',
-    one: 'all',
     fn: oneNumber(n => {
       const up = Math.ceil(Math.abs(n));
       return (n < 0 ? -1 : 1) * (up % 2 === 0 ? up + 1 : up);
@@ -73,7 +66,6 @@ export const rounding = (): FunctionFamily => ({
     does: 'Rounds to the nearest multiple.',
     phrase: '{1} rounded to the nearest multiple of {2}',
     word: 'a rounded number',
-    one: 'all',
     // Excel rounds the quotient as it is: 6.05 lies under the half between two tenths, 7.05 does not.
     fn: fewNumbers([0, 0], (n, multiple) => {
       if (multiple === 0) return 0;
@@ -85,7 +77,6 @@ export const rounding = (): FunctionFamily => ({
     does: 'Rounds up to a multiple, such as the next 0.05.',
     phrase: '{1} rounded up to a multiple of {2}',
     word: 'a rounded number',
-    one: 'all',
     fn: fewNumbers([0, 0], (n, step) => (step === 0 ? 0 : toMultiple(n, step, Math.ceil))),
   },
   FLOOR: {
@@ -93,7 +84,6 @@ export const rounding = (): FunctionFamily => ({
     does: 'Rounds down to a multiple, such as the last 0.05.',
     phrase: '{1} rounded down to a multiple of {2}',
     word: 'a rounded number',
-    one: 'all',
     fn: fewNumbers([0, 0], (n, step) => {
       if (step === 0) return n === 0 ? 0 : DIV0;
       return toMultiple(n, step, Math.floor);
@@ -102,26 +92,22 @@ export const rounding = (): FunctionFamily => ({
   'CEILING.MATH': {
     args: 'number, [multiple], [away from zero]',
     does: 'Rounds up to a multiple; you choose which way below zero.',
-    one: 'all',
     fn: fewNumbers([0, 1, 0], (n, step, mode) => toSize(n, step, n >= 0 || mode === 0 ? Math.ceil : Math.floor)),
   },
   'FLOOR.MATH': {
     args: 'number, [multiple], [towards zero]',
     does: 'Rounds down to a multiple; you choose which way below zero.',
-    one: 'all',
     fn: fewNumbers([0, 1, 0], (n, step, mode) => toSize(n, step, n >= 0 || mode === 0 ? Math.floor : Math.ceil)),
   },
   'CEILING.PRECISE': {
     also: 'ISO.CEILING',
     args: 'number, [multiple]',
     does: 'Rounds up to a multiple, below zero too.',
-    one: 'all',
     fn: fewNumbers([0, 1], (n, step) => toSize(n, step, Math.ceil)),
   },
   'FLOOR.PRECISE': {
     args: 'number, [multiple]',
     does: 'Rounds down to a multiple, below zero too.',
-    one: 'all',
     fn: fewNumbers([0, 1], (n, step) => toSize(n, step, Math.floor)),
   },
 });

@@ -61,7 +61,6 @@ export const text = (): FunctionFamily => ({
     does: 'How many characters the text has.',
     phrase: 'how many characters are in {1}',
     word: 'a length',
-    one: 'all',
     fn: of<[string]>(['text'], value => lengthOf(value)),
   },
   LEFT: {
@@ -69,7 +68,6 @@ export const text = (): FunctionFamily => ({
     does: 'The first characters of the text.',
     said: words.ofCharacters('first'),
     word: 'some text',
-    one: 'all',
     fn: of<[string, number]>(['text', { number: 1 }], (value, count) => (count < 0 ? VALUE : left(value, count))),
   },
   RIGHT: {
@@ -77,7 +75,6 @@ export const text = (): FunctionFamily => ({
     does: 'The last characters of the text.',
     said: words.ofCharacters('last'),
     word: 'some text',
-    one: 'all',
     fn: of<[string, number]>(['text', { number: 1 }], (value, count) => {
       if (count < 0) return VALUE;
       countable(value);
@@ -90,7 +87,6 @@ export const text = (): FunctionFamily => ({
     does: 'Characters from the middle of the text.',
     phrase: '{3} characters of {1}, from character {2}',
     word: 'some text',
-    one: 'all',
     fn: of<[string, number, number]>(['text', 'number', 'number'], (value, start, count) => {
       if (start < 1 || count < 0) return VALUE;
       countable(value);
@@ -103,7 +99,6 @@ export const text = (): FunctionFamily => ({
     does: 'The text in capitals.',
     phrase: '{1} in capitals',
     word: 'some text',
-    one: 'all',
     fn: of<[string]>(['text'], upper),
   },
   LOWER: {
@@ -111,7 +106,6 @@ export const text = (): FunctionFamily => ({
     does: 'The text in small letters.',
     phrase: '{1} in small letters',
     word: 'some text',
-    one: 'all',
     fn: of<[string]>(['text'], lower),
   },
   PROPER: {
@@ -119,7 +113,6 @@ export const text = (): FunctionFamily => ({
     does: 'The text with a capital at the start of each word.',
     phrase: '{1} with a capital at the start of each word',
     word: 'some text',
-    one: 'all',
     fn: of<[string]>(['text'], proper),
   },
   TRIM: {
@@ -127,7 +120,6 @@ export const text = (): FunctionFamily => ({
     does: 'The text without spaces at its ends, and with one between words.',
     phrase: '{1} without spare spaces',
     word: 'some text',
-    one: 'all',
     fn: of<[string]>(['text'], value => value.replace(/ +/g, ' ').replace(/^ | $/g, '')),
   },
   CLEAN: {
@@ -135,7 +127,6 @@ export const text = (): FunctionFamily => ({
     does: 'The text without line breaks and other characters that do not print.',
     phrase: '{1} without characters that do not print',
     word: 'some text',
-    one: 'all',
     fn: of<[string]>(['text'], value => value.replace(/[\0-\x1f]/g, '')),
   },
   SUBSTITUTE: {
@@ -143,7 +134,6 @@ export const text = (): FunctionFamily => ({
     does: 'Puts new words in place of old ones, everywhere or only the one you say.',
     phrase: '{1} with {2} changed to {3}[, only time {4}]',
     word: 'some text',
-    one: 'all',
     fn: of<[string, string, string, number]>(['text', 'text', 'text', { number: Number.NaN }], substitute),
   },
   REPLACE: {
@@ -151,7 +141,6 @@ export const text = (): FunctionFamily => ({
     does: 'Puts new words in place of so many characters.',
     phrase: '{1} with {3} characters, from character {2}, changed to {4}',
     word: 'some text',
-    one: 'all',
     fn: of<[string, number, number, string]>(['text', 'number', 'number', 'text'], replace),
   },
   FIND: {
@@ -159,7 +148,6 @@ export const text = (): FunctionFamily => ({
     does: 'Where one text stands in another; capitals matter.',
     phrase: 'where {1} first appears in {2}[, from character {3}], capitals counting',
     word: 'a position',
-    one: 'all',
     fn: of<[string, string, number]>(['text', 'text', { number: 1 }], (sought, within, start) =>
       position(sought, within, start, (from, at) => within.indexOf(from, at)),
     ),
@@ -169,7 +157,6 @@ export const text = (): FunctionFamily => ({
     does: 'Where one text stands in another; capitals do not matter, and ? and * stand for any.',
     phrase: 'where {1} first appears in {2}[, from character {3}]',
     word: 'a position',
-    one: 'all',
     fn: of<[string, string, number]>(['text', 'text', { number: 1 }], (sought, within, start) => {
       countable(sought);
       countable(within);
@@ -181,7 +168,6 @@ export const text = (): FunctionFamily => ({
     does: 'The text so many times over.',
     phrase: '{1} repeated {2} times',
     word: 'some text',
-    one: 'all',
     fn: of<[string, number]>(['text', 'number'], (value, times) => {
       if (times < 0) return VALUE;
       const count = whole(times);
@@ -195,7 +181,6 @@ export const text = (): FunctionFamily => ({
     phrase: '{1} and {2} are exactly the same',
     word: 'a test',
     opposite: '{1} and {2} are not exactly the same',
-    one: 'all',
     fn: of<[string, string]>(['text', 'text'], (a, b) => a === b),
   },
   CHAR: {
@@ -203,7 +188,6 @@ export const text = (): FunctionFamily => ({
     does: 'The character with this code, from 1 to 255.',
     phrase: 'the character with the number {1}',
     word: 'a character',
-    one: 'all',
     fn: of<[number]>(['number'], n => CHARACTERS[whole(n)] ?? VALUE),
   },
   CODE: {
@@ -211,7 +195,6 @@ export const text = (): FunctionFamily => ({
     does: 'The code of the first character.',
     phrase: 'the number of the first character of {1}',
     word: 'a character number',
-    one: 'all',
     fn: of<[string]>(['text'], value => (value === '' ? VALUE : (CODES.get(value[0]!) ?? 63))),
   },
   UNICHAR: {
@@ -219,7 +202,6 @@ export const text = (): FunctionFamily => ({
     does: 'The character with this Unicode number.',
     phrase: 'the Unicode character with the number {1}',
     word: 'a character',
-    one: 'all',
     fn: of<[number]>(['number'], n => {
       const code = whole(n);
       if (code < 1 || code > 0x10ffff) return VALUE;
@@ -231,7 +213,6 @@ export const text = (): FunctionFamily => ({
     does: 'The Unicode number of the first character.',
     phrase: 'the Unicode number of the first character of {1}',
     word: 'a character number',
-    one: 'all',
     fn: of<[string]>(['text'], value => value.codePointAt(0) ?? VALUE),
   },
   T: {
@@ -239,7 +220,6 @@ export const text = (): FunctionFamily => ({
     does: 'The value when it is text, else nothing.',
     phrase: '{1} if it is text',
     word: 'some text',
-    one: 'all',
     fn: (args, h) =>
       liftedValues([firstOfBlock(args[0]!, h)], h, ([value]) => {
         const one = plain(value);
@@ -251,7 +231,6 @@ export const text = (): FunctionFamily => ({
     does: 'The number that the text spells.',
     phrase: '{1} as a number',
     word: 'a number',
-    one: 'all',
     fn: (args, h) =>
       lifted(args, h, ([value]) => {
         if (typeof value === 'boolean') return VALUE;
@@ -263,7 +242,6 @@ export const text = (): FunctionFamily => ({
     does: 'Joins texts into one.',
     phrase: '{then:from1}',
     word: 'some text',
-    one: 'all',
     fn: (args, h) => lifted(args, h, values => joined([{ row: values.map(plain), times: 1 }], '', false, h)),
   },
   CONCAT: {
@@ -272,6 +250,7 @@ export const text = (): FunctionFamily => ({
     does: 'Joins texts, and whole ranges of them, into one.',
     phrase: '{then:from1}',
     word: 'some text',
+    one: [],
     fn: (args, h) => joined(pieces(args, h), '', false, h),
   },
   TEXTJOIN: {
@@ -288,7 +267,6 @@ export const text = (): FunctionFamily => ({
     does: 'The value as text, written in a number format such as "0.00".',
     phrase: '{1} written as {2}',
     word: 'some text',
-    one: 'all',
     fn: (args, h) => lifted(args, h, ([value, format]) => drawn(plain(value), plain(format), h)),
   },
   FIXED: {
@@ -296,7 +274,6 @@ export const text = (): FunctionFamily => ({
     does: 'The number as text, rounded to so many decimal places.',
     phrase: '{1} written with [{2} ]decimal places',
     word: 'some text',
-    one: 'all',
     fn: (args, h) => lifted(args, h, ([n, places, bare]) => fixed(n!, places, bare, h)),
   },
   DOLLAR: {
@@ -304,6 +281,7 @@ export const text = (): FunctionFamily => ({
     does: 'The number as text, written as money.',
     phrase: '{1} written as money[ with {2} decimal places]',
     word: 'some text',
+    one: [],
     unsupported: "which is written in this computer's money format",
     fn: () => NA,
   },

@@ -78,6 +78,7 @@ const lastEmptied = kept((): { last: Emptied | null } => ({ last: null }));
 
 const NOTHING_EMPTIED: ReadonlyMap<PlaceKey, ClearedCell> = new Map();
 
+/** Every cell that a clear empties, typed into since or not: the very same map until a block is emptied or given back. */
 export function emptied(rail: RailState): ReadonlyMap<PlaceKey, ClearedCell> {
   const clears = standing(rail, 'clear');
   if (clears.length === 0) return NOTHING_EMPTIED;

@@ -20,7 +20,7 @@ import type { EntryValue, FormatAttribute, PlaceKey, SheetKey, ValueEntry } from
 import type { NumberFormat, Recalculation } from '../types/questions.ts';
 import type { RailState } from '../types/state.ts';
 import { firstCount, firstReached } from './cellchecks.ts';
-import { type MadeEntry, settleWraps, typedEntry } from './typing.ts';
+import { type MadeEntry, typedEntry } from './typing.ts';
 
 type GatherOptions = { readonly today: Today | null; readonly locale: Partial<TypingLocale> };
 
@@ -210,12 +210,6 @@ export class Gathered<Mark> {
       return { why: `${worked.why}. So ${cellRef(row, col)} is left as it is.`, mark };
     }
     this.worked += worked.count;
-    const wrapped = values.filter(({ entry }) => entry?.need.wrap);
-    if (wrapped.length > 0)
-      settleWraps(
-        rail,
-        Array.from(wrapped, ({ key }) => key),
-      );
     return arrayAmong(rail, values);
   }
 }

@@ -153,7 +153,7 @@ function moveCells(
       if (!across) moveSift(rail, block, group);
       moveRules(rail, block, { ...rewrites, ...rewrites.following }, group);
     },
-    { heights: false, left: 'So the cells are left where they are.' },
+    'So the cells are left where they are.',
   );
 }
 

@@ -91,17 +91,7 @@ function type(
     restore(rail, made.key, before);
     return refused(`${worked.why}. So ${entry.ref} is left as it is.`);
   }
-  settleWraps(rail, [made.key]);
   return { ok: true, entry: entryAt(rail, 'value', made.key), removed: false, recalculated: worked.count };
-}
-
-/** A line break leaves a cell's wrapping as it was where nobody knows how high its row would come out. */
-export function settleWraps(rail: RailState, keys: readonly EntryKey[]): void {
-  const wrapped = keys.flatMap(key => entryAt(rail, 'value', key) ?? []).filter(({ need }) => need.wrap);
-  for (const entry of wrapped.filter(({ part, row }) => rail.ask.heightUnknown(rail, part, row))) {
-    const { wrap: _, ...need } = entry.need;
-    put(rail, { ...entry, need });
-  }
 }
 
 /** Lets the file's own cell show again, unless a standing formula cannot be worked out without what was typed there. */

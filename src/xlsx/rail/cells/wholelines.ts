@@ -1,10 +1,11 @@
 /** What whole rows and columns bring along when they are copied or cut, besides their cells: their looks and their sizes. */
 import type { Area } from '../../read/types.ts';
 import { colName } from '../../read/view.ts';
+import { keyOfNeed } from '../../write/styles.ts';
 import { areaRef, MAX_COL, MAX_ROW } from '../areas.ts';
 import { partOfSheet } from '../identity.ts';
 import { defaultWidthOf } from '../looks/formatchecks.ts';
-import { keyOfNeed, PLAIN } from '../looks/looks.ts';
+import { PLAIN } from '../looks/looks.ts';
 import { type LineAxis, type LineSize, lineNow, linesProblem } from '../looks/sizes.ts';
 import { copiesLeft } from '../looks/widths.ts';
 import { nextId, put } from '../state.ts';

@@ -10,7 +10,7 @@ import type { Area, CellPlace } from '../../read/types.ts';
 import { areasNamed } from '../../tools/links.ts';
 import { boxBy } from '../../tools/noteboxes.ts';
 import type { LinkTarget, NoteBox } from '../../tools/types.ts';
-import { areaRef, cellRef, cellsIn, covers, inArea, meets } from '../areas.ts';
+import { areaRef, beyond, cellRef, cellsIn, inArea, meets } from '../areas.ts';
 import { framed, olderBlocks } from '../frame.ts';
 import { sheetInfo } from '../identity.ts';
 import { at } from '../replay/ground.ts';
@@ -166,9 +166,9 @@ export function carryBlock(rail: RailState, { source, target, from, landed }: Bl
   for (const { area } of links) setLink(rail, source, area, null, group);
   for (const { area, now } of links) {
     const inside = common(area, from);
-    const rest = without(area, inside);
+    const rest = beyond(area, inside);
     const stays =
-      source === target ? rest.flatMap(one => (meets(one, landed) ? without(one, common(one, landed)) : one)) : rest;
+      source === target ? rest.flatMap(one => (meets(one, landed) ? beyond(one, common(one, landed)) : one)) : rest;
     for (const one of stays) setLink(rail, source, one, now, group);
     setLink(rail, target, offset(inside, down, across), now, group);
   }
@@ -240,25 +240,13 @@ function carryLinks(rail: RailState, sheet: SheetKey, { block, across, to }: Lin
   });
   for (const { area } of going) put(area, null);
   for (const { area, inside, lines, now } of going) {
-    for (const rest of without(area, inside)) put(rest, now);
+    for (const rest of beyond(area, inside)) put(rest, now);
     for (const line of lines) {
       const went = to.has(line) ? to.get(line) : line;
       if (went != null) put({ ...inside, [first]: went, [last]: went }, now);
     }
   }
   for (const [area, now] of made.values()) setLink(rail, sheet, area, now, group);
-}
-
-/** What of a block lies outside another within it, as blocks. */
-function without(area: Area, inside: Area): readonly Area[] {
-  if (covers(inside, area)) return [];
-  const { top, bottom } = inside;
-  return [
-    { ...area, bottom: top - 1 },
-    { ...area, top: bottom + 1 },
-    { top, bottom, left: area.left, right: inside.left - 1 },
-    { top, bottom, left: inside.right + 1, right: area.right },
-  ].filter(one => one.top <= one.bottom && one.left <= one.right);
 }
 
 export const carriedMembers = { carriedProblem, carry };

@@ -6,6 +6,7 @@ import type { Today } from '../../numbers/types.ts';
 import type { Area, CellPlace } from '../../read/types.ts';
 import { MAX_COL } from '../../read/view.ts';
 import { scanned, translateFormula } from '../../write/refshift.ts';
+import { keyOfNeed } from '../../write/styles.ts';
 import { inArea, meets } from '../areas.ts';
 import { CellChecks } from '../cells/cellchecks.ts';
 import { allOrNothing, type LedMade, ledEntry, Members } from '../cells/led.ts';
@@ -13,7 +14,6 @@ import { sheetOfCellsProblem } from '../checks.ts';
 import { contentAt, needOf } from '../contents.ts';
 import { sheetInfo } from '../identity.ts';
 import { stylesProblem } from '../looks/formatchecks.ts';
-import { keyOfNeed } from '../looks/looks.ts';
 import { objectsNow } from '../objects.ts';
 import { nextId } from '../state.ts';
 import type { FormulaText, Refusal, SheetKey } from '../types/entries.ts';
@@ -173,7 +173,7 @@ function goOnList(
       const above = { ...area, top: row - 1, bottom: row - 1 };
       if (isNew) copyRules(rail, sheet, { from: sheet, copies: [{ from: above, to: area }], looks: true }, group);
     },
-    { heights: true, left: 'So the row stays as it was typed.' },
+    'So the row stays as it was typed.',
   );
 }
 

@@ -97,8 +97,14 @@ const tells = (own: NameNow | NameElement | undefined, now: NameEntry['now']): b
 const lower = (names: readonly (NamePlace | null | undefined)[]): ReadonlySet<string> =>
   new Set(names.flatMap(one => one?.name.toLowerCase() ?? []));
 
-/** The workbook part as formulas are to read it, and those of the file that read a name that changed, as opened. */
-export function namesChanged(rail: RailState, text: string): ReturnType<RailState['ask']['namesChanged']> {
+/**
+ * The workbook part's text with the standing changes of names that a formula can tell, and the formula cells of the file
+ * that read one of those, where they stood as opened: all of them, and those that may come to something else.
+ */
+export function namesChanged(
+  rail: RailState,
+  text: string,
+): { readonly text: string; readonly readers: readonly SheetCell[]; readonly changed: readonly SheetCell[] } {
   const file = new Map(namesIn(text).map(one => [fileNameKey(one), one]));
   const told = standing(rail, 'name').filter(({ key, was, now }) => (was || now) && tells(file.get(String(key)), now));
   if (told.length === 0) return { text, readers: [], changed: [] };

@@ -181,10 +181,4 @@ export function moveSift(rail: RailState, { source: sheet, from, landed }: Block
   put(rail, { ...own, id: nextId(rail), kind: 'sift', area, columns, head, sortState, rowsHidden, named: area, group });
 }
 
-export const siftsMembers = (rail: RailState) => ({
-  sift: (sheet: SheetKey, wanted: SiftWanted) => sift(rail, sheet, wanted),
-  siftWithin: (sheet: SheetKey, block: Area) => siftWithin(rail, sheet, block),
-  siftNow: (part: string, target: string | null) => siftNow(rail, part, target),
-  objectsNow: () => objectsNow(rail),
-  shownPieces: (sheet: SheetKey, area: Area) => shownPieces(rail, sheet, area),
-});
+export const siftsMembers = { sift, siftWithin, siftNow, objectsNow, shownPieces };

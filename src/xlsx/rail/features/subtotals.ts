@@ -29,7 +29,6 @@ import { partOfSheet, sheetInfo } from '../identity.ts';
 import { keyOfEntry } from '../kinds.ts';
 import { shiftApply, shiftCheck } from '../lines/lines.ts';
 import { stylesProblem } from '../looks/formatchecks.ts';
-import { heightsProblem } from '../looks/rowfit.ts';
 import { recalculation } from '../recalc.ts';
 import { rowNow } from '../rowsnow.ts';
 import { drop, inOrder, madeWhole, nextId, put, refused } from '../state.ts';
@@ -206,11 +205,10 @@ function leaderOf(
   return entry;
 }
 
-/** What stands must work out, and every row still have a height. */
+/** What stands must work out. */
 function settled(rail: RailState, left: string): number {
   const worked = recalculation(rail);
   if (!worked.ok) throw new NoTotals(`${worked.why}. ${left}`);
-  insist(heightsProblem(rail));
   return worked.count;
 }
 

@@ -23,8 +23,8 @@ import { tableCalled } from '../headings.ts';
 import { objectsNow } from '../objects.ts';
 import { allFormulas, formulaInWay, showsNaming, typedAt, whereOf } from '../sheetsindex.ts';
 import { formulasTyped, refused, standing } from '../state.ts';
-import type { SheetKey } from '../types/entries.ts';
-import type { RailFeature, RailState } from '../types/state.ts';
+import type { Refusal, SheetKey } from '../types/entries.ts';
+import type { RailState } from '../types/state.ts';
 import { listNow, pivotCachesOfFile } from './summaries.ts';
 import { changedColumns, columnsProblem, headingFor, MOST_LETTERS, putTable, tableText } from './tables.ts';
 
@@ -215,13 +215,13 @@ function isHeading(rail: RailState, sheet: SheetKey, { row, col }: CellPlace): b
  * What is put into a block, with the words that its tables' headings have then; `put` has the tables call their columns so.
  * One that another column has counts on, as in Excel.
  */
-function headingsGiven(
+export function headingsGiven(
   rail: RailState,
   sheet: SheetKey,
   { row: top, col: left }: CellPlace,
   cells: PastedCells,
   today: Today | null,
-): ReturnType<RailState['ask']['headingsGiven']> {
+): { readonly ok: true; readonly cells: PastedCells; readonly put: (group: number) => void } | Refusal {
   const given = [...cells];
   const puts: ((group: number) => void)[] = [];
   for (const table of objectsNow(rail).tablesOn(sheet)) {
@@ -267,8 +267,6 @@ function headingsGiven(
   };
   return { ok: true, cells: given, put };
 }
-
-export const tableHeadingsFeature: RailFeature = { answers: { headingsGiven } };
 
 export const tableHeadingsMembers = {
   isHeading,

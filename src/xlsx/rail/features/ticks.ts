@@ -99,7 +99,7 @@ function ticks(rail: RailState, sheet: SheetKey, block: Area, shown: readonly Ar
     const refused = formatted.map(piece => fillEmpty(rail, sheet, piece, unticked)).find(one => one !== null);
     if (refused) return refused;
     const left = 'So the cells are left as they are.';
-    return allOrNothing(rail, leader, () => unticked.put(), { heights: false, left });
+    return allOrNothing(rail, leader, () => unticked.put(), left);
   });
 }
 

@@ -8,7 +8,7 @@ import type { SheetSpan } from '../../formula/types.ts';
 import type { Area, CellPlace } from '../../read/types.ts';
 import { areaOfLines, lastLine, linesOf, moveArea } from '../../write/refshift.ts';
 import { shiftProblem, shiftWorkbook } from '../../write/shiftbook.ts';
-import type { BookFormula, ShiftContext } from '../../write/shiftgate.ts';
+import { type BookFormula, type ShiftContext, wholeOf } from '../../write/shiftgate.ts';
 import { changeWords, thingInWay } from '../../write/shiftwords.ts';
 import { areaRef, MAX_COL, MAX_ROW } from '../areas.ts';
 import { NO_SUCH_SHEET, NOT_WRITTEN_BACK } from '../checks.ts';
@@ -21,7 +21,7 @@ import { chartsGone, fileThingNow, fixedBehind, setThing, shapesGone, thingsAsid
 import { threadsGone } from '../features/threads.ts';
 import { asInFile } from '../formularuns.ts';
 import { formulasOf, frame, framed, scanOf } from '../frame.ts';
-import { placesOf, shiftedFrame, withCopies } from '../framesteps.ts';
+import { placesOf, withCopies } from '../framesteps.ts';
 import { runSaid, sheetInfo, targetOf } from '../identity.ts';
 import { factsOf, keyOfEntry } from '../kinds.ts';
 import { namesRead } from '../namereaders.ts';
@@ -119,7 +119,7 @@ function shiftLines(
     }),
   );
   const things = [...held, ...shortenedThings(rail, key, inTurn(changes))];
-  const problem = shiftCheck(rail, key, changes, { placed: things });
+  const problem = shiftCheck(rail, key, changes, things);
   if (problem) return refused(problem);
   const titles = titlesLeft(rail, key, inTurn(changes));
   if (typeof titles === 'string') return refused(titles);
@@ -140,13 +140,6 @@ function shiftLines(
 
 // ---- Whether it can be made ---------------------------------------------------------------------------------------------------
 
-type ShiftOptions = {
-  /** Check that every part the change writes can be written back; a batch asks it once. */
-  readonly parts?: boolean;
-  /** Things whose place is known, whatever their corners do. */
-  readonly placed?: readonly ThingPlaced[];
-};
-
 /**
  * Places of one change, all on one axis and all inserted or all deleted, told as the sheet stands now. They are carried out
  * from the last to the first, so that none moves another, and those that touch are one.
@@ -166,12 +159,15 @@ function inTurn(asked: LineChange | readonly LineChange[]): readonly LineChange[
   return places;
 }
 
-/** Why rows or columns cannot be inserted or deleted, at one place or at many, in one sentence, or null. */
+/**
+ * Why rows or columns cannot be inserted or deleted, at one place or at many, in one sentence, or null. `placed` are things
+ * whose place is known, whatever their corners do.
+ */
 export function shiftCheck(
   rail: RailState,
   key: SheetKey,
   asked: LineChange | readonly LineChange[],
-  { parts = true, placed = [] }: ShiftOptions = {},
+  placed: readonly ThingPlaced[] = [],
 ): string | null {
   const info = sheetInfo(rail, key);
   const places = inTurn(asked);
@@ -211,7 +207,7 @@ export function shiftCheck(
     }) ??
     standingProblem(rail, key, places) ??
     first(places, place => atEdgeProblem(rail, key, place)) ??
-    (parts ? writtenProblem(rail, key, places) : null)
+    writtenProblem(rail, key, places)
   );
 }
 
@@ -284,13 +280,6 @@ function writtenProblem(rail: RailState, key: SheetKey, places: readonly LineCha
 }
 
 // ---- Making it ------------------------------------------------------------------------------------------------------------------
-
-/** A change at several places in few words: from the first line that it reaches, and how many lines there are in all. */
-const wholeOf = (places: readonly LineChange[]): LineChange => ({
-  ...places[0]!,
-  at: Math.min(...places.map(place => place.at)),
-  count: places.reduce((sum, place) => sum + place.count, 0),
-});
 
 /**
  * Makes the entry, one for however many places, and moves what stands with its cells. Nothing is worked out yet: a batch
@@ -550,7 +539,6 @@ function totalsBackProblem(rail: RailState, entry: SubtotalsEntry): string | nul
 }
 
 export const linesFeature: RailFeature = {
-  answers: { shiftedFrame },
   undo: { shift: takeBackShift, subtotals: takeBackGroup },
   undoProblem: { shift: shiftBackProblem, subtotals: totalsBackProblem },
 };

@@ -39,7 +39,6 @@ import {
 import { NOT_A_BLOCK, withMerges } from './joins.ts';
 import { showsNeed } from './looks.ts';
 import { codesHere, customIdFor, NUMBER_FORMATS } from './numfmt.ts';
-import { heightsProblem } from './rowfit.ts';
 import { columnNeeds, commonColumns, needAt, rowNeeds } from './styled.ts';
 
 type Attribute = FormatAttribute | 'numFmtCode';
@@ -189,11 +188,7 @@ export function formatWith(
     ...(gone.size > 0 ? { gone } : {}),
   };
   put(rail, entry);
-  const heights = heightsProblem(rail);
-  if (!heights) return { ok: true, entry, removed: false, area };
-  drop(rail, `f:${entry.id}`);
-  for (const one of covered) put(rail, one);
-  return refused(heights);
+  return { ok: true, entry, removed: false, area };
 }
 
 /** Whether a property of a block is the file's own whatever is taken back: no other change gives its cells a look. */

@@ -2,7 +2,7 @@
 import { areasOver } from '../../formula/areaindex.ts';
 import { blockAround } from '../../read/areas.ts';
 import type { Area, CellPlace } from '../../read/types.ts';
-import { areaRef, blockOf, cellRef, cellsIn, eachCellOf, meets, oneCell, wholeKind } from '../areas.ts';
+import { areaRef, beyond, blockOf, cellRef, cellsIn, eachCellOf, meets, oneCell, wholeKind } from '../areas.ts';
 import { typedEntry } from '../cells/typing.ts';
 import { cutsBlock } from '../checks.ts';
 import { contentAt, needOf } from '../contents.ts';
@@ -25,7 +25,6 @@ import type {
 } from '../types/entries.ts';
 import type { RailState } from '../types/state.ts';
 import { checkFormat, sheetFormatProblem } from './formatchecks.ts';
-import { heightsProblem } from './rowfit.ts';
 
 // ---- The joined areas now -----------------------------------------------------------------------------------------------
 
@@ -72,15 +71,6 @@ export function withMerges(rail: RailState, part: string, block: Area): Area {
   }
   return grown;
 }
-
-/** The cells of a block round another one, as up to four blocks. */
-const beyond = ({ top, left, bottom, right }: Area, inner: Area): readonly Area[] =>
-  [
-    { top, left, bottom: inner.top - 1, right },
-    { top: inner.bottom + 1, left, bottom, right },
-    { top: inner.top, left, bottom: inner.bottom, right: inner.left - 1 },
-    { top: inner.top, left: inner.right + 1, bottom: inner.bottom, right },
-  ].filter(area => area.top <= area.bottom && area.left <= area.right);
 
 // ---- Joining ----------------------------------------------------------------------------------------------------------------
 
@@ -189,10 +179,9 @@ export function join(
   put(rail, entry);
 
   const worked = recalculation(rail);
-  const why = worked.ok ? heightsProblem(rail) : `${worked.why}. So nothing is joined.`;
-  if (why || !worked.ok) {
+  if (!worked.ok) {
     putBack(rail, before);
-    return refused(why as string);
+    return refused(`${worked.why}. So nothing is joined.`);
   }
   return { ok: true, entry: leader, emptied: emptied.values.size, recalculated: worked.count };
 }

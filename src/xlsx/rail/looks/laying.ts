@@ -7,6 +7,7 @@ import { firstNot } from '../../read/ordered.ts';
 import type { Area, ScannedSheet } from '../../read/types.ts';
 import { columnStyle } from '../../write/madelines.ts';
 import { rowAt } from '../../write/place.ts';
+import { keyOfNeed } from '../../write/styles.ts';
 import { eachCellOf, MAX_COL, MAX_ROW, wholeKind } from '../areas.ts';
 import { type FileRow, rowsOfFile } from '../cellindex.ts';
 import { cellOf, fileFormatsOn, scanOf } from '../frame.ts';
@@ -16,7 +17,7 @@ import { needOfFormat } from '../summarysheets.ts';
 import type { FormatEntry, LinePiece, SheetKey, StyleNeed, ValueEntry } from '../types/entries.ts';
 import type { RailState } from '../types/state.ts';
 import { facingStrips, type LinesChange, linesChange, piecesOf, type Side, sidesAt } from './borderlines.ts';
-import { keyOfNeed, lineOn, withAttribute, withBorder } from './looks.ts';
+import { lineOn, withAttribute, withBorder } from './looks.ts';
 
 // ---- The file's own whole rows and columns ------------------------------------------------------------------------------
 

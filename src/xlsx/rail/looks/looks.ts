@@ -192,29 +192,6 @@ function isLinkStyle(rail: RailState, { xfId, fontId }: CellFormat): boolean {
   return style !== null && xfId === style.xfId && fontId === style.fontId;
 }
 
-/** Two needs with one key set the same. */
-export function keyOfNeed(need: StyleNeed): string {
-  const sorted = (change: object | null | undefined): unknown =>
-    Object.entries(change ?? {})
-      .filter(([, value]) => value !== undefined)
-      .sort(([a], [b]) => (a < b ? -1 : 1));
-  const { base, numFmtId, quotePrefix, font, fill, align, border, applyBorder, cellStyle, tick, locked, hidden } = need;
-  return JSON.stringify([
-    base,
-    numFmtId ?? null,
-    quotePrefix ?? null,
-    sorted(font),
-    fill ?? null,
-    sorted(align),
-    sorted(border),
-    applyBorder ?? false,
-    cellStyle ?? null,
-    tick ?? null,
-    locked ?? null,
-    hidden ?? null,
-  ]);
-}
-
 // ---- Lines ---------------------------------------------------------------------------------------------------------------
 
 /** The line a need has on a side: its own, else its format's. */

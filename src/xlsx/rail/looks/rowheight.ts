@@ -9,13 +9,13 @@ import { fittedPx, type Screen, slantPx, wrapLines } from '../../display/textwid
 import type { RowMetrics, TextFont } from '../../display/types.ts';
 import { dpiOf } from '../../read/digits.ts';
 import { rowAt } from '../../write/place.ts';
+import { keyOfNeed } from '../../write/styles.ts';
 import { MAX_ROW } from '../areas.ts';
 import { framed, scanOf, standardDigit } from '../frame.ts';
 import { colDevicePx } from '../rowsnow.ts';
 import { kept } from '../state.ts';
 import type { AutoRow, Styled } from '../types/questions.ts';
 import type { RailState } from '../types/state.ts';
-import { keyOfNeed } from './looks.ts';
 import { edgesOf, fontWords, heightLookOf, linesAlong, looksOf, type SheetSeen } from './rowlooks.ts';
 import { columnNeeds } from './styled.ts';
 

@@ -10,6 +10,7 @@ import { cellsOf } from '../../read/sheet.ts';
 import type { Area, CellRecord, RowEntry } from '../../read/types.ts';
 import { MAX_COL } from '../../read/view.ts';
 import { rowAt } from '../../write/place.ts';
+import { keyOfNeed } from '../../write/styles.ts';
 import { originalValue } from '../cells/typing.ts';
 import { answersNow } from '../fileanswers.ts';
 import { framed, rowsMemo, scanOf } from '../frame.ts';
@@ -22,7 +23,7 @@ import type { CellValue, EntryKey, StyleNeed, ValueEntry } from '../types/entrie
 import type { Styled, StyledCell } from '../types/questions.ts';
 import type { RailState } from '../types/state.ts';
 import { otherValues, plainValues } from '../valueground.ts';
-import { keyOfNeed, lineOn, shownBy } from './looks.ts';
+import { lineOn, shownBy } from './looks.ts';
 import { formatsNow, rowNeed } from './styled.ts';
 
 export type HeightLook = {

@@ -26,7 +26,7 @@ import type { LockedAct } from '../types/questions.ts';
 import type { RailState } from '../types/state.ts';
 import { columnPixels } from './colfit.ts';
 import { defaultWidthOf, sheetFormatProblem } from './formatchecks.ts';
-import { hasUnfitted, heightsProblem } from './rowfit.ts';
+import { hasUnfitted } from './rowfit.ts';
 import { colNeed, rowNeed } from './styled.ts';
 import { fittedEntry } from './widths.ts';
 
@@ -114,12 +114,11 @@ export function rowsChange(
   const ref = areaRef({ top, bottom, left: 1, right: MAX_COL });
   const entry: RowsEntry = { id: nextId(rail), kind: 'rows', sheet, part, ref, top, bottom, ...said };
   put(rail, entry);
-  const worked = hiding ? recalculation(rail) : null;
-  const why =
-    worked && !worked.ok ? `${worked.why}. So the rows are left as they are.` : said.fit ? heightsProblem(rail) : null;
-  if (!why) return { ok: true, entry, removed: false, ...(worked?.ok ? { recalculated: worked.count } : {}) };
+  if (!hiding) return { ok: true, entry, removed: false };
+  const worked = recalculation(rail);
+  if (worked.ok) return { ok: true, entry, removed: false, recalculated: worked.count };
   drop(rail, `r:${entry.id}`);
-  return refused(why);
+  return refused(`${worked.why}. So the rows are left as they are.`);
 }
 
 /** What the entry says; null for a height that no row can have. */

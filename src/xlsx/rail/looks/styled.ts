@@ -8,6 +8,7 @@
  */
 import { columnStyle } from '../../write/madelines.ts';
 import { rowAt } from '../../write/place.ts';
+import { keyOfNeed } from '../../write/styles.ts';
 import { MAX_COL } from '../areas.ts';
 import { cellOf, fileFormatsOn, frame, scanOf } from '../frame.ts';
 import { placeKey } from '../kinds.ts';
@@ -32,7 +33,7 @@ import {
   ownRuns,
   type PartLooks,
 } from './laying.ts';
-import { keyOfNeed, settled } from './looks.ts';
+import { settled } from './looks.ts';
 import { OneStyled, type StyledAlike } from './styledcell.ts';
 
 export { fileLinesOf };

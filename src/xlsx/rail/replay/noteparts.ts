@@ -30,7 +30,7 @@ import { inOrder, kept, keptFor, original, partsKnown, standing } from '../state
 import type { EntryOf, SheetKey } from '../types/entries.ts';
 import type { RailFeature, RailState, Replay, SheetDraft } from '../types/state.ts';
 import { at } from './ground.ts';
-import { isFree, putText, removePart } from './replayparts.ts';
+import { freePart, putText, removePart } from './replayparts.ts';
 import { relate, relsNow, withoutRels } from './sheetrels.ts';
 
 // ---- The parts ------------------------------------------------------------------------------------------------------
@@ -375,7 +375,7 @@ export function writeNoteParts(rail: RailState, replay: Replay, sheet: SheetDraf
 
 /** The first conversations of a sheet that has notes. */
 function writeThreads(rail: RailState, replay: Replay, sheet: SheetDraft, threads: string): void {
-  const part = free(rail, replay, THREADS);
+  const part = freePart(rail, replay, THREADS);
   putText(rail, replay, part, threads);
   relate(rail, replay, sheet, [{ type: THREAD_REL, part }]);
   replay.types.overrides.push({ part, type: THREAD_TYPE });
@@ -386,9 +386,9 @@ const THREADS = 'xl/threadedComments/threadedComment#.xml';
 function writeFirst(rail: RailState, replay: Replay, sheet: SheetDraft, written: NotesWritten): void {
   const { notes, threads, drawing } = written;
   const parts = [
-    ...(threads ? [{ type: THREAD_REL, part: free(rail, replay, THREADS) }] : []),
-    { type: COMMENTS_REL, part: free(rail, replay, 'xl/comments#.xml') },
-    { type: VML_REL, part: free(rail, replay, 'xl/drawings/vmlDrawing#.vml') },
+    ...(threads ? [{ type: THREAD_REL, part: freePart(rail, replay, THREADS) }] : []),
+    { type: COMMENTS_REL, part: freePart(rail, replay, 'xl/comments#.xml') },
+    { type: VML_REL, part: freePart(rail, replay, 'xl/drawings/vmlDrawing#.vml') },
   ];
   const [vml, comments, talks] = parts.toReversed().map(one => one.part);
   // New parts stand in the package in the order in which they are put here.
@@ -400,12 +400,4 @@ function writeFirst(rail: RailState, replay: Replay, sheet: SheetDraft, written:
   replay.types.byExtension.push({ part: vml!, type: VML_TYPE });
   replay.types.overrides.push({ part: comments!, type: COMMENTS_TYPE });
   if (talks) replay.types.overrides.push({ part: talks, type: THREAD_TYPE });
-}
-
-/** The first name of a kind that no part has, and had. */
-function free(rail: RailState, replay: Replay, pattern: string): string {
-  for (let number = 1; ; number++) {
-    const name = pattern.replace('#', String(number));
-    if (isFree(rail, replay, name)) return name;
-  }
 }

@@ -22,6 +22,14 @@ const namesOpened = kept<ReadonlySet<string>>(rail => namesTaken(rail.book.pkg))
 export const isFree = (rail: RailState, replay: Replay, part: string): boolean =>
   !namesOpened(rail).has(part.toLowerCase()) && !rail.originals.has(part) && !hasNow(rail, replay, part);
 
+/** The first name of a kind that no part has, and had. */
+export function freePart(rail: RailState, replay: Replay, pattern: string): string {
+  for (let number = 1; ; number++) {
+    const name = pattern.replace('#', String(number));
+    if (isFree(rail, replay, name)) return name;
+  }
+}
+
 /** A part's text as this replay has it so far. */
 export function textNow(rail: RailState, replay: Replay, part: string): string {
   const made = replay.out.get(part);

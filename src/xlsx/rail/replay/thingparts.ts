@@ -37,7 +37,7 @@ import type { ThingEntry } from '../types/entries.ts';
 import type { RailFeature, RailState, Replay, SheetDraft } from '../types/state.ts';
 import { chartTextNow } from './chartcells.ts';
 import { relativeTo } from './plan.ts';
-import { hasNow, isFree, putText, removePart, textNow } from './replayparts.ts';
+import { freePart, hasNow, isFree, putText, removePart, textNow } from './replayparts.ts';
 import { relate, relsNow, withoutRels } from './sheetrels.ts';
 import { placesBy, startsNow, usualRowOn } from './thingedges.ts';
 
@@ -150,7 +150,7 @@ function writeSheet(rail: RailState, replay: Replay, sheet: SheetDraft): void {
   if (file.drawing === null && here.length === 0) return;
   const placeOf = placesBy(startsNow(rail, replay, sheet), usualRowOn(rail, sheet.part));
 
-  const drawing = file.drawing ?? freeDrawing(rail, replay);
+  const drawing = file.drawing ?? freePart(rail, replay, 'xl/drawings/drawing#.xml');
   const before = file.drawing === null ? new Map() : readRels(openedView(rail).pkg, file.drawing);
   const rels = new DrawingRels(drawing, before);
   const declared: Declared[] = file.drawing === null ? [{ part: drawing, type: DRAWING_TYPE }] : [];
@@ -223,13 +223,6 @@ function takeDrawing(rail: RailState, replay: Replay, sheet: SheetDraft, drawing
   sheet.around = withElement(sheet.around, 'drawing', null);
   sheet.rels = withoutRels(relsNow(rail, replay, sheet) ?? '', new Set([rid ?? '']));
   replay.types.gone.push(drawing);
-}
-
-function freeDrawing(rail: RailState, replay: Replay): string {
-  for (let number = 1; ; number++) {
-    const part = `xl/drawings/drawing${number}.xml`;
-    if (isFree(rail, replay, part)) return part;
-  }
 }
 
 /** Writes the four parts of a chart made here, and answers the chart's own. */

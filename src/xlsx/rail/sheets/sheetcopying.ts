@@ -39,8 +39,6 @@ import { copyNames, namesToCopy } from './namescopying.ts';
 import { type AddedSheetResult, newPlace, nextKey, orderWith, putSheet, takenNames } from './sheetadding.ts';
 import { accepted, sheetsProblem } from './sheetgate.ts';
 
-/** Where a formula in a sheet's text is, but for its cells' own: in rules and dropdowns. */
-
 /** `newId` makes the identifiers that the copy has of its own. */
 export function copySheet(
   rail: RailState,

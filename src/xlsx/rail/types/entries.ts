@@ -91,7 +91,7 @@ export type ValueEntry = OnCell<'value'> & {
     /** The earlier value of the cell that gave it the number format, which one set since then goes before. */
     readonly numFmtBy?: number;
     readonly quotePrefix: true | null;
-    /** A line break was typed, and its row's height can be worked out. */
+    /** A line break was typed. */
     readonly wrap?: true;
   };
   /** The cell stood in the file. */

@@ -1,29 +1,13 @@
-/**
- * What typing, the checks and the replay ask about the workbook as it stands now, and the records that the answers are made of.
- */
+/** What modules answer about the workbook as it stands now: the records that the answers are made of. */
 
 import type { LayeredList } from '../../calc/layeredlist.ts';
 import type { CalcResult, HiddenRows, SheetCell } from '../../calc/types.ts';
-import type { SheetObjects } from '../../formula/types.ts';
-import type { Today } from '../../numbers/types.ts';
-import type { Area, CellPlace, RichError, SheetKey } from '../../read/types.ts';
+import type { RichError, SheetKey } from '../../read/types.ts';
 import type { LineState } from '../../tools/outline.ts';
-import type { BookLock, LinkTarget, NameElement } from '../../tools/types.ts';
+import type { NameElement } from '../../tools/types.ts';
 import type { CellValue, OutlineColumn, ShownColumn, StyleNeed } from '../../write/types.ts';
-import type { PastedCells } from '../cells/paste.ts';
 import type { Span } from '../rowspans.ts';
-import type {
-  EntryKey,
-  EntryValue,
-  FormatAttribute,
-  PlaceKey,
-  RailEntry,
-  Refusal,
-  SummaryEntry,
-  ValueEntry,
-  WhatIfEntry,
-} from './entries.ts';
-import type { FrameSource, RailState, ShiftedFrame } from './state.ts';
+import type { EntryKey, PlaceKey, Refusal, ValueEntry } from './entries.ts';
 
 // ---- Answers of formulas --------------------------------------------------------------------------------------------
 
@@ -119,9 +103,6 @@ export type ColumnsNow = {
 /** Rows hidden or sifted otherwise than in the file. */
 export type RowsNow = HiddenRows & { readonly changed: ReadonlyMap<SheetKey, ReadonlySet<number>> };
 
-/** A block of the sheet that a part holds. */
-type OnPart = { readonly part: string; readonly area: Area };
-
 /** What a cell's entry rule says of an entry: nothing, a sentence, or a question. */
 export type RuleAnswer = null | string | Pick<Refusal, 'why' | 'ask' | 'title'>;
 
@@ -156,105 +137,3 @@ export type LockedAct =
   | 'split'
   | 'whatif'
   | 'books';
-
-/**
- * What typing, the checks and the replay ask of the features. `answers.ts` answers each from the file; a feature that
- * can change the thing puts its own answer in its place (`RailFeature.answers`).
- */
-export type Questions = {
-  // How cells look and what clears empty.
-  styled(rail: RailState): Styled;
-  /** Whether a cell shows a format property as a value already. */
-  showsFormat(
-    rail: RailState,
-    part: string,
-    row: number,
-    col: number,
-    attr: FormatAttribute,
-    to: string | number | boolean,
-  ): boolean;
-  numberFormatNow(rail: RailState, sheet: SheetKey, row: number, col: number): NumberFormat;
-  /** The code of a number format made here. */
-  codeMadeFor(rail: RailState, id: number): string | null;
-  clearedNow(rail: RailState): ReadonlyMap<PlaceKey, ClearedCell>;
-  /** Every cell that a clear empties, typed into since or not: the very same map until a block is emptied or given back. */
-  emptied(rail: RailState): ReadonlyMap<PlaceKey, ClearedCell>;
-  mergesNow(rail: RailState, part: string): readonly Area[];
-  /** The cell is marked locked, which counts only on a locked sheet. */
-  lockedCell(rail: RailState, part: string, row: number, col: number): boolean;
-
-  // What a cell accepts.
-  ruleAnswer(
-    rail: RailState,
-    cell: SheetCell & { readonly part: string },
-    value: EntryValue,
-    input: string,
-    keep: boolean,
-  ): RuleAnswer;
-  /** The cells that rules lie on, or read, which a change took away and which come back without it. */
-  rulesBack(rail: RailState, isOfChange: (entry: RailEntry) => boolean): readonly OnPart[];
-
-  // Rows and columns.
-  /** Null when no entry hides, shows or sifts a row. */
-  hiddenNow(rail: RailState): RowsNow | null;
-  siftedBlocks(rail: RailState, sheet: SheetKey, now: boolean, textOf: (part: string) => string): readonly unknown[];
-  rowsNow(rail: RailState, part: string): ReadonlyMap<number, RowState>;
-  autoRows(rail: RailState, part: string): ReadonlyMap<number, AutoRow>;
-  /** Whether Excel would fit a row again to a height that cannot be worked out. */
-  heightUnknown(rail: RailState, part: string, row: number): boolean;
-  colsNow(rail: RailState, part: string): ColumnsNow;
-  /** The width at which a column is written that gets an element only for its format or group. */
-  defaultWidthOf(rail: RailState, part: string): number;
-  objectsNow(rail: RailState): SheetObjects<SheetKey>;
-
-  /** The frame that the standing row and column changes make of the workbook as it was opened. */
-  shiftedFrame(rail: RailState, opened: FrameSource): ShiftedFrame;
-
-  // The workbook.
-  namesNow(rail: RailState): readonly NameNow[];
-  /**
-   * The workbook part's text with the standing changes of names that a formula can tell, and the formula cells of the file
-   * that read one of those, where they stood as opened: all of them, and those that may come to something else.
-   */
-  namesChanged(
-    rail: RailState,
-    text: string,
-  ): { readonly text: string; readonly readers: readonly SheetCell[]; readonly changed: readonly SheetCell[] };
-  /**
-   * The tables that took rows or columns in, as formulas are to read them, and the formula cells of the file that read what is
-   * new in one, where they stood as opened.
-   */
-  tablesRead(
-    rail: RailState,
-    textOf: (part: string) => string | null,
-  ): { readonly texts: ReadonlyMap<string, string>; readonly readers: readonly SheetCell[] };
-  /** What is put into a block at a cell, tables' headings as they are called then; `put` has the tables call them so. */
-  headingsGiven(
-    rail: RailState,
-    sheet: SheetKey,
-    corner: CellPlace,
-    cells: PastedCells,
-    today: Today | null,
-  ): { readonly ok: true; readonly cells: PastedCells; readonly put: (group: number) => void } | Refusal;
-  summaryOn(rail: RailState, part: string): SummaryEntry | null;
-  whatIfMadeAt(
-    rail: RailState,
-    sheet: SheetKey,
-    row: number,
-    col: number,
-  ): { readonly entry: WhatIfEntry; readonly anchor: CellPlace } | null;
-  /** Whether the sheet is locked, where an entry says so; null when none does. */
-  lockOfPart(rail: RailState, part: string): { readonly on: boolean } | null;
-  /** Why the sheet's lock stops a change, or null. */
-  lockStops(rail: RailState, sheet: SheetKey, what: LockedAct, area: Area | null): string | null;
-  bookLockNow(rail: RailState): BookLock;
-  /** The links of a sheet as they stand. */
-  linksNow(
-    rail: RailState,
-    part: string,
-  ): readonly (LinkTarget & { readonly ref: string; readonly area: Area | null })[];
-  /** The tick-box complements of the file's feature properties. */
-  fileTicks(rail: RailState): ReadonlySet<number>;
-  /** A cell format's inner markup with a tick box's complement in it. */
-  withTick(inner: string, complement: number, prefix: string): string;
-};

@@ -4,29 +4,31 @@
  */
 import { framed } from '../../rail/frame.ts';
 import { standing } from '../../rail/state.ts';
-import { renamedFormula } from '../cells.ts';
+import { renamedFormulas } from '../cells.ts';
 import { stripped } from '../claims.ts';
-import { CHART_FORMULAS, cutOut, DRAWING_TYPES, elementsOf, formulaTexts, linkTexts, without } from '../text.ts';
+import {
+  CHART_FORMULAS,
+  DRAWING_TYPES,
+  elementsOf,
+  formulaTexts,
+  linkTexts,
+  type Parted,
+  parted,
+  without,
+} from '../text.ts';
 import type { BookCheck, ReadBack } from '../types.ts';
 
-function saidIn(text: string, type: string | null): { readonly said: readonly string[]; readonly rest: string } {
-  const found = DRAWING_TYPES.has(type)
-    ? linkTexts(text).filter(link => link.text !== '')
-    : formulaTexts(text, CHART_FORMULAS);
-  return {
-    said: found.map(one => one.text),
-    rest: cutOut(
-      text,
-      found.map(({ start, end }) => [start, end]),
-    ),
-  };
-}
+const saidIn = (text: string, type: string | null): Parted =>
+  parted(
+    text,
+    DRAWING_TYPES.has(type) ? linkTexts(text).filter(link => link.text !== '') : formulaTexts(text, CHART_FORMULAS),
+  );
 
 /** Whether a saved chart draws what it is to draw, under the names that the sheets have now. */
 function isSaved({ before, after, claims, map, typeOf }: BookCheck, part: string): boolean {
   if (DRAWING_TYPES.has(typeOf(part)) || !after.has(part)) return true;
   const [was, now] = [before, after].map(side => saidIn(stripped(claims, side, part), typeOf(part)).said);
-  return was!.length === now!.length && was!.every((text, at) => renamedFormula(text, now![at]!, map));
+  return renamedFormulas(was!, now!, map);
 }
 
 /** A sheet's groups of sparklines, and all else of it but for the list that may come or go with them. */

@@ -4,8 +4,8 @@ import type { RailState } from '../../rail/types/state.ts';
 import { NUMERIC, rulesOf } from '../../tools/entryrules.ts';
 import type { EntryRule } from '../../tools/types.ts';
 import type { RenameMap } from '../../write/types.ts';
-import { renamedFormula } from '../cells.ts';
-import { cutOut, elementsOf, formulaTexts, refOfArea, SHEET_FORMULAS } from '../text.ts';
+import { renamedFormula, renamedFormulas } from '../cells.ts';
+import { elementsOf, formulaTexts, type Parted, parted, refOfArea, SHEET_FORMULAS } from '../text.ts';
 import type { ReadBack } from '../types.ts';
 
 /** What a rule says of its cells, but for its formulas. */
@@ -49,24 +49,15 @@ function* ruleProblems(rail: RailState, part: string, now: string, map: RenameMa
   }
 }
 
-/** A rule's markup, and its formulas. */
-function colourSays(item: string): { readonly text: string; readonly formulas: readonly string[] } {
-  const formulas = formulaTexts(item, SHEET_FORMULAS);
-  return {
-    text: cutOut(
-      item,
-      formulas.map(({ start, end }) => [start, end]),
-    ),
-    formulas: formulas.map(({ text }) => text),
-  };
-}
+/** A rule's formulas, and its markup without them. */
+const colourSays = (item: string): Parted => parted(item, formulaTexts(item, SHEET_FORMULAS));
 
 function* colourProblems(rail: RailState, part: string, now: string, map: RenameMap): Generator<string> {
   const isLater = (item: string): boolean => !/^[^>]*\ssqref\s*=/.test(item);
   const wanted = extensionLast(coloursNow(rail, part), isLater).map(colourSays);
   const got = elementsOf(now, 'conditionalFormatting').map(({ text }) => colourSays(text));
-  const same = (one: ReturnType<typeof colourSays>, meant: ReturnType<typeof colourSays> | undefined): boolean =>
-    one.text === meant?.text && one.formulas.every((formula, at) => renamedFormula(meant.formulas[at]!, formula, map));
+  const same = (one: Parted, meant: Parted | undefined): boolean =>
+    one.rest === meant?.rest && renamedFormulas(meant.said, one.said, map);
   if (got.length !== wanted.length || !got.every((one, at) => same(one, wanted[at]))) {
     yield 'its rules for colours are not the ones that stand';
   }

@@ -7,7 +7,7 @@ import { attr, decodeText, findTag, findTags, flagAttr } from '../../read/tags.t
 import { colourDxf, keepsBack, readAutoFilter, sortNoteXml } from '../../tools/sift.ts';
 import type { SiftColumn } from '../../tools/types.ts';
 import { placeOn } from '../claims.ts';
-import { childrenIn, cutOut, elementsOf, endOf, type Found, innerOf, type Span } from '../text.ts';
+import { childrenIn, cutOut, elementsOf, endOf, type Found, innerOf, spanOf, withoutTags } from '../text.ts';
 import type { BookCheck, ReadBack, SheetClaims, Strip } from '../types.ts';
 
 const prefixOf = (text: string, local: string): string => /^(.+):/.exec(findTag(text, local)?.name ?? '')?.[1] ?? '';
@@ -106,7 +106,7 @@ function lessNote(text: string): string {
   const area = parseRange(attr(tag, 'ref') ?? '');
   const attributes = [...tag.attrs].filter(([name]) => area === null || name !== 'ref');
   const inner = innerOf(text, tag);
-  const notes = elementsOf(inner, 'sortState').map(({ start, end }): Span => [start, end]);
+  const notes = elementsOf(inner, 'sortState').map(spanOf);
   return JSON.stringify([area, attributes, cutOut(inner, notes)]);
 }
 
@@ -171,10 +171,7 @@ const lessSifted =
       siftOf(rail, sheet, part) && childOfTable(text, 'autoFilter'),
       sortNoteOf(rail, sheet, part) && childOfTable(text, 'sortState'),
     ];
-    return cutOut(
-      text,
-      own.flatMap(found => (found ? [[found.start, found.end] as const] : [])),
-    );
+    return cutOut(text, own.filter(found => found !== null).map(spanOf));
   };
 
 /** The tables that a sift or a sort stands on, with the sheets of these that still stand. */
@@ -243,13 +240,10 @@ const lessNames =
   (check: BookCheck, places: readonly number[]): Strip =>
   (text, side) => {
     const own = places.flatMap(place => nameAt(text, placeOn(check, side, place) ?? -1) ?? []);
-    const left = cutOut(
-      text,
-      own.map(tag => [tag.start, endOf(text, tag)] as const),
-    );
+    const left = withoutTags(text, own);
     const list = findTag(left, 'definedNames');
     const made = list !== null && list.attrs.size === 0 && innerOf(left, list).trim() === '';
-    return made ? cutOut(left, [[list.start, endOf(left, list)]]) : left;
+    return made ? withoutTags(left, [list]) : left;
   };
 
 export const siftNamesReadBack: ReadBack = {
