@@ -139,19 +139,23 @@ export class Plan {
   /** Names above their cells, side by side over as many columns as each needs, down to the last column given. */
   strip(items: readonly Named[], last = this.last): void {
     let col = LEFT;
+    const goOnBelow = (gap?: number): void => {
+      this.row += 2;
+      this.#passedOver(last);
+      this.gap(gap);
+      col = LEFT;
+    };
     for (const item of items) {
       const { name, shown = name, format = 'text' } = item;
       const needed = Math.max(shown.length + 1, WIDTHS[format] + (item.formula === undefined ? 0 : 2));
+      const isNarrow = (to: number): boolean =>
+        this.widths.slice(col - 1, to).reduce((sum, width) => sum + width, 0) < needed;
       let end = col;
-      const room = (): number => this.widths.slice(col - 1, end).reduce((sum, width) => sum + width, 0);
-      while (room() < needed && end < last) end += 1;
-      if (room() < needed && col > LEFT) {
-        this.row += 2;
-        this.#passedOver(last);
-        this.gap(6);
-        col = LEFT;
+      while (isNarrow(end) && end < last) end += 1;
+      if (isNarrow(end) && col > LEFT) {
+        goOnBelow(6);
         end = LEFT;
-        while (room() < needed && end < last) end += 1;
+        while (isNarrow(end) && end < last) end += 1;
       }
       // No sliver is left over beside the last one.
       const left = this.widths.slice(end, last).reduce((sum, width) => sum + width, 0);
@@ -167,18 +171,9 @@ export class Plan {
           this.joined.push(areaText({ top: row, bottom: row, left: col, right: end }));
       }
       col = end + 1;
-      if (col > last && item !== items.at(-1)) {
-        this.row += 2;
-        this.#passedOver(last);
-        this.gap(6);
-        col = LEFT;
-      }
+      if (col > last && item !== items.at(-1)) goOnBelow(6);
     }
-    if (items.length > 0) {
-      this.row += 2;
-      this.#passedOver(last);
-      this.gap();
-    }
+    if (items.length > 0) goOnBelow();
   }
 
   /** Names before their cells, one under the other at the right. */

@@ -15,7 +15,7 @@ function listed(title: string, kind: Ledger | Tracker): Laid {
   if (beside !== undefined) plan.list(beside, { left: plan.right });
   plan.row = pinned;
   plan.list(list);
-  followed(plan, kind.after);
+  parts(plan, kind.after);
   // Where a longer one stands beside, no line of it is squeezed.
   for (let row = pinned + 1; row <= pinned + (beside?.room ?? 0); row++) {
     if ((plan.heights.get(row) ?? 15) < 15) plan.heights.delete(row);
@@ -24,19 +24,12 @@ function listed(title: string, kind: Ledger | Tracker): Laid {
   return plan.laid(kind.sheet, { landscape: kind.turned, onePage: kind.pages === 'one', pinned });
 }
 
-/** What stands under the main list, a list of its own apart from it. */
-function followed(plan: Plan, after: readonly Part[] = []): void {
-  for (const part of after) {
-    if ('columns' in part) plan.gap();
+/** One under the other, each list apart from what stands above it. */
+function parts(plan: Plan, each: readonly Part[] = []): void {
+  for (const part of each) {
+    if ('columns' in part && plan.lists.length > 0) plan.gap();
     plan.part(part);
   }
-}
-
-function parts(plan: Plan, each: readonly Part[]): void {
-  each.forEach((part, at) => {
-    if (at > 0 && 'columns' in part) plan.gap();
-    plan.part(part);
-  });
 }
 
 function summary(title: string, kind: Summary): Laid {
@@ -83,7 +76,7 @@ function planner(title: string, kind: Planner): Laid {
   plan.banner(title, kind.how);
   plan.strip([WEEK, ...(kind.top ?? [])]);
   plan.list({ ...list, columns }, { dates: WEEK.name });
-  followed(plan, kind.after);
+  parts(plan, kind.after);
   plan.notes(kind.notes);
   // Over a list without them the days would say what is not so.
   const hasDays = listsOf(kind.after).every(list => list.some(({ head }) => head === DAYS[0]));

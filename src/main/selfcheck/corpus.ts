@@ -51,10 +51,7 @@ export const drawn = (kit: Pick<FamilyKit, 'js'>, label: string): Promise<boolea
   showing(kit, `__calvora.book?.label === ${JSON.stringify(label)}`);
 
 const showing = ({ js }: Pick<FamilyKit, 'js'>, meant: string): Promise<boolean> =>
-  until(
-    () => js<boolean>(`${READ_GRID_READY} && ${meant}`),
-    ready => ready,
-  );
+  until(() => js<boolean>(`${READ_GRID_READY} && ${meant}`));
 
 /** Opens a copy of a corpus file in the run's own folder; what is open then is put away without its changes. */
 export async function openCopy(kit: FamilyKit, from: string, name: string): Promise<string> {
@@ -71,14 +68,17 @@ export async function openCopy(kit: FamilyKit, from: string, name: string): Prom
 export async function openCorpus(kit: FamilyKit, folder: string, name: string, sheet: string): Promise<void> {
   const path = join(kit.scratch, `Round ${folder} ${name}`);
   copyFileSync(corpusPath(name, folder), path);
+  kit.ctx.program.answer({ confirmUnsaved: async () => 'discard' });
   await openAndDraw(kit, path);
-  const at = await kit.js<number>(`__calvora.sheets.findIndex(({ name }) => name === ${JSON.stringify(sheet)})`);
-  if (at < 0 || (await kit.js(`__calvora.sheet === ${at}`))) return;
-  await kit.js(`document.querySelector('#sheet-tabs [data-index="${at}"]').click()`);
-  await until(
-    () => kit.js<boolean>(`${READ_GRID_READY} && __calvora.sheet === ${at}`),
-    ready => ready,
-  );
+  await showSheet(kit, sheet);
+}
+
+/** Brings a sheet to the front by its tab, where the workbook has one of that name. */
+export async function showSheet({ js }: Pick<FamilyKit, 'js'>, sheet: string): Promise<void> {
+  const at = await js<number>(`__calvora.sheets.findIndex(({ name }) => name === ${JSON.stringify(sheet)})`);
+  if (at < 0 || (await js(`__calvora.sheet === ${at}`))) return;
+  await js(`document.querySelector('#sheet-tabs [data-index="${at}"]').click()`);
+  await until(() => js<boolean>(`${READ_GRID_READY} && __calvora.sheet === ${at}`));
   await settle(300);
 }
 

@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import type { SavePicker } from '../../desktop/types.ts';
 import { OpcPackage } from '../../hearthkit/package.ts';
 import { openAndDraw, savedPart } from './corpus.ts';
-import { type Hands, handsOn, until } from './hands.ts';
+import { handsOn, until } from './hands.ts';
 import { type BookReading, type PageReading, probe, READ_BOOK } from './probes/index.ts';
 import type { FamilyKit } from './types.ts';
 
@@ -21,31 +21,16 @@ const READ_FILE = probe(`
   };
 `);
 
-export type FileHands = Hands & {
-  readonly reads: (passes: (reading: FileReading) => boolean, patience?: number) => Promise<FileReading>;
-  readonly book: (passes: (reading: BookReading) => boolean) => Promise<BookReading>;
-  /** The pickers shown, in order; each takes the next of `picks`, and with none left it is cancelled. */
-  readonly asked: readonly SavePicker[];
-  readonly picks: string[];
-  /** A file's place in the walk's own folder. */
-  readonly place: (name: string) => string;
-  /** Copies a file of the corpus there, and answers where. */
-  readonly copyIn: (from: string, name: string) => string;
-  readonly openHere: (path: string) => Promise<void>;
-  /** Types a text into a cell and waits until it is one change more. */
-  readonly change: (ref: string, text: string) => Promise<void>;
-  readonly saveNow: () => Promise<FileReading>;
-  readonly shot: (name: string) => Promise<void>;
-};
+export type FileHands = ReturnType<typeof filesOn>;
 
-export function filesOn(kit: FamilyKit): FileHands {
+export function filesOn(kit: FamilyKit) {
   const hands = handsOn(kit);
   const folder = mkdtempSync(join(kit.scratch, 'files-'));
   const reads = hands.seen<FileReading>(READ_FILE);
   const [asked, picks]: [SavePicker[], string[]] = [[], []];
   const place = (name: string): string => join(folder, name);
-  kit.ctx.program.answer({ confirmUnsaved: async () => 'discard' });
   kit.ctx.program.answer({
+    confirmUnsaved: async () => 'discard',
     choosePlace: async picker => {
       asked.push(picker);
       return picks.shift() ?? null;
@@ -55,21 +40,25 @@ export function filesOn(kit: FamilyKit): FileHands {
     ...hands,
     reads,
     book: hands.seen<BookReading>(READ_BOOK),
+    /** The pickers shown, in order; each takes the next of `picks`, and with none left it is cancelled. */
     asked,
     picks,
+    /** A file's place in the walk's own folder. */
     place,
-    copyIn: (from, name) => {
+    /** Copies a file of the corpus there, and answers where. */
+    copyIn: (from: string, name: string): string => {
       mkdirSync(folder, { recursive: true });
       copyFileSync(from, place(name));
       return place(name);
     },
-    openHere: async path => void (await openAndDraw(kit, path)),
-    change: async (ref, text) => {
+    openHere: async (path: string): Promise<void> => void (await openAndDraw(kit, path)),
+    /** Types a text into a cell and waits until it is one change more. */
+    change: async (ref: string, text: string): Promise<void> => {
       const { changes } = await reads(() => true);
       await hands.write(ref, text);
       await reads(now => !now.editing && now.changes.length > changes.length);
     },
-    saveNow: async () => {
+    saveNow: async (): Promise<FileReading> => {
       await hands.menu('save');
       return reads(({ dirty, note }) => !dirty && note.startsWith('Saved'));
     },
@@ -78,11 +67,7 @@ export function filesOn(kit: FamilyKit): FileHands {
 }
 
 /** Waits for a file that is being written. */
-export const written = (path: string): Promise<boolean> =>
-  until(
-    async () => existsSync(path),
-    there => there,
-  );
+export const written = (path: string): Promise<boolean> => until(async () => existsSync(path));
 
 /** A part of a workbook's package, which may be none that opens here. */
 export function partOf(path: string, part: string): Uint8Array | null {

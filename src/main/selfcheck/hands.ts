@@ -2,7 +2,7 @@
 import type { KeyPress, MouseInput } from '../../desktop/types.ts';
 import { settle } from '../../hearthkit/smoke.ts';
 import { columnOf, rowOf } from './places.ts';
-import type { Spot } from './probes/index.ts';
+import { type DrawnTexts, READ_DRAWN, type Spot } from './probes/index.ts';
 import type { FamilyKit } from './types.ts';
 
 /** Between two looks, in milliseconds. */
@@ -10,10 +10,13 @@ const PAUSE = 40;
 /** How long a wait may take. A busy machine draws late, so this is generous; a look that passes ends it at once. */
 const PATIENCE = 8000;
 
-/** Looks until a reading passes; when the time has run out, the last reading is for the check that follows to judge. */
+/**
+ * Looks until a reading passes: without `passes`, until it is a yes, or a text with something in it. When the time has run
+ * out, the last reading is for the check that follows to judge.
+ */
 export async function until<Reading>(
   read: () => Promise<Reading>,
-  passes: (reading: Reading) => boolean,
+  passes: (reading: Reading) => boolean = Boolean,
   patience = PATIENCE,
   between = PAUSE,
 ): Promise<Reading> {
@@ -36,8 +39,6 @@ export async function resize({ win, js }: Pick<FamilyKit, 'win' | 'js'>, width: 
 
 export type Held = Pick<KeyPress, 'ctrl' | 'shift' | 'alt'>;
 
-export type Hands = ReturnType<typeof handsOn>;
-
 export function handsOn({ win, js }: Pick<FamilyKit, 'win' | 'js'>) {
   const { driver } = win;
 
@@ -59,17 +60,16 @@ export function handsOn({ win, js }: Pick<FamilyKit, 'win' | 'js'>) {
     await settle(PAUSE);
   }
 
-  /** Presses the middle of an element with the mouse, scrolled into sight where its row is longer than the window. */
-  async function press(selector: string): Promise<void> {
-    await pressAt(
-      await js<Spot | null>(`(() => {
-        const element = document.querySelector(${JSON.stringify(selector)});
-        element?.scrollIntoView({ block: 'nearest', inline: 'nearest' });
-        const box = element?.getBoundingClientRect();
-        return box?.height ? { x: box.left + box.width / 2, y: box.top + box.height / 2 } : null;
-      })()`),
-    );
-  }
+  /** The middle of an element, scrolled into sight where its row is longer than the window; null while it is not shown. */
+  const middleOf = (selector: string): Promise<Spot | null> =>
+    js(`(() => {
+      const element = document.querySelector(${JSON.stringify(selector)});
+      element?.scrollIntoView({ block: 'nearest', inline: 'nearest' });
+      const box = element?.getBoundingClientRect();
+      return box?.height ? { x: box.left + box.width / 2, y: box.top + box.height / 2 } : null;
+    })()`);
+
+  const press = async (selector: string): Promise<void> => pressAt(await middleOf(selector));
 
   /** A cell's box in the window, or null while the grid gives none. */
   const boxOf = (ref: string): Promise<{ left: number; top: number; right: number; bottom: number } | null> =>
@@ -93,11 +93,7 @@ export function handsOn({ win, js }: Pick<FamilyKit, 'win' | 'js'>) {
 
   /** Text put in at once, as an input method does, once the box that a key may have opened has the keyboard. */
   async function insert(text: string): Promise<void> {
-    await until(
-      () => js<boolean>(`document.activeElement?.matches('input, textarea') === true`),
-      has => has,
-      2000,
-    );
+    await until(() => js<boolean>(`document.activeElement?.matches('input, textarea') === true`), Boolean, 2000);
     await driver.type(text);
     await settle(PAUSE);
   }
@@ -106,10 +102,7 @@ export function handsOn({ win, js }: Pick<FamilyKit, 'win' | 'js'>) {
   async function choose(ref: string, to?: string): Promise<void> {
     const extend = to === undefined ? '' : `grid.select(${rowOf(to)}, ${columnOf(to)}, { extend: true });`;
     // A sheet on its way chooses cells of its own when it comes.
-    await until(
-      () => js<boolean>('__calvora.sheetView !== null'),
-      stands => stands,
-    );
+    await until(() => js<boolean>('__calvora.sheetView !== null'));
     await js(`(() => {
       const { grid } = __calvora;
       grid.select(${rowOf(ref)}, ${columnOf(ref)});
@@ -119,7 +112,7 @@ export function handsOn({ win, js }: Pick<FamilyKit, 'win' | 'js'>) {
     // Whether the cell may be typed into, and what it holds, is asked as it is chosen.
     await until(
       () => js<boolean>(`[__calvora.check, __calvora.detail].every(one => one?.ref === ${JSON.stringify(ref)})`),
-      asked => asked,
+      Boolean,
       2000,
     );
   }
@@ -129,11 +122,7 @@ export function handsOn({ win, js }: Pick<FamilyKit, 'win' | 'js'>) {
     await choose(ref);
     await key(text[0]!);
     // A key pressed while a sheet is on its way waits for it, and whatever is chosen by then would be typed into.
-    await until(
-      () => js<boolean>('__calvora.editing !== null'),
-      typing => typing,
-      2000,
-    );
+    await until(() => js<boolean>('__calvora.editing !== null'), Boolean, 2000);
     if (text.length > 1) await insert(text.slice(1));
   }
 
@@ -141,6 +130,7 @@ export function handsOn({ win, js }: Pick<FamilyKit, 'win' | 'js'>) {
     seen,
     mouse,
     pressAt,
+    middleOf,
     press,
     boxOf,
     spotOf,
@@ -152,6 +142,20 @@ export function handsOn({ win, js }: Pick<FamilyKit, 'win' | 'js'>) {
     write: async (ref: string, text: string): Promise<void> => {
       await type(ref, text);
       await key('Enter');
+    },
+    /** Fills a box, or chooses from a list, and tells the page as a person's hands do. */
+    fillBox: (id: string, value: string): Promise<void> =>
+      js(`(() => {
+        const box = document.getElementById(${JSON.stringify(id)});
+        box.value = ${JSON.stringify(value)};
+        for (const event of ['input', 'change']) box.dispatchEvent(new Event(event, { bubbles: true }));
+      })()`),
+    /** Waits until the cells show these texts, "" for none, and answers what they show. */
+    shows: async (texts: DrawnTexts): Promise<readonly [same: boolean, shown: string]> => {
+      const wanted = Object.entries(texts);
+      const isSame = (drawn: DrawnTexts): boolean => wanted.every(([ref, text]) => (drawn[ref] ?? '') === text);
+      const drawn = await seen<DrawnTexts>(READ_DRAWN)(isSame);
+      return [isSame(drawn), wanted.map(([ref]) => `${ref} ${drawn[ref] ?? '(nothing)'}`).join(', ')];
     },
     /** A command of the application's menu. */
     menu: async (action: string): Promise<void> => {

@@ -3,7 +3,7 @@
  * those of index.ts.
  */
 import { corpusPath, openCopy } from '../corpus.ts';
-import { type Hands, handsOn } from '../hands.ts';
+import { handsOn } from '../hands.ts';
 import type { FamilyKit } from '../types.ts';
 import { type DrawnTexts, probe } from './index.ts';
 
@@ -53,26 +53,16 @@ const READ_TOOL = probe(`
   };
 `);
 
-type ToolHands = Hands & {
-  readonly reads: (passes: (reading: ToolReading) => boolean) => Promise<ToolReading>;
-  /** Fills the boxes of the box that is open; with a press of Enter in the last of them where `enter` is asked. */
-  readonly fill: (values: Readonly<Record<string, string>>, enter?: boolean) => Promise<void>;
-  /** Waits until the newest change says that and the cells show these texts. */
-  readonly done: (words: string, ...texts: readonly string[]) => Promise<readonly [ok: boolean, detail: string]>;
-  /** Waits until the cells show these texts, by their references. */
-  readonly shows: (texts: DrawnTexts) => Promise<readonly [ok: boolean, detail: string]>;
-  readonly shot: (name: string) => Promise<void>;
-};
-
 /** Opens a copy of a workbook of figures and answers what uses its tools. */
-export async function toolsOn(kit: FamilyKit, name: string): Promise<ToolHands> {
+export async function toolsOn(kit: FamilyKit, name: string) {
   const hands = handsOn(kit);
   const reads = hands.seen<ToolReading>(READ_TOOL);
   await openCopy(kit, corpusPath(`${name}.xlsx`, 'books'), `${name} test.xlsx`);
   return {
     ...hands,
     reads,
-    fill: async (values, enter = false) => {
+    /** Fills the boxes of the box that is open; with a press of Enter in the last of them where `enter` is asked. */
+    fill: async (values: Readonly<Record<string, string>>, enter = false): Promise<void> => {
       await kit.js(`(() => {
         for (const [id, value] of Object.entries(${JSON.stringify(values)})) {
           const box = document.getElementById(id);
@@ -82,7 +72,8 @@ export async function toolsOn(kit: FamilyKit, name: string): Promise<ToolHands> 
       })()`);
       if (enter) await hands.key('Enter');
     },
-    done: async (words, ...texts) => {
+    /** Waits until the newest change says that and the cells show these texts. */
+    done: async (words: string, ...texts: readonly string[]): Promise<readonly [ok: boolean, detail: string]> => {
       const drawn = (reading: ToolReading): boolean => {
         const shown = new Set(Object.values(reading.drawn));
         return reading.changes[0] === words && texts.every(text => shown.has(text));
@@ -90,13 +81,6 @@ export async function toolsOn(kit: FamilyKit, name: string): Promise<ToolHands> 
       const now = await reads(drawn);
       const missing = texts.filter(text => !Object.values(now.drawn).includes(text));
       return [drawn(now), [now.changes[0] ?? now.note, ...missing.map(text => `no “${text}”`)].join(', ')];
-    },
-    shows: async texts => {
-      const holds = ({ drawn }: ToolReading): boolean =>
-        Object.entries(texts).every(([ref, text]) => (drawn[ref] ?? '') === text);
-      const now = await reads(holds);
-      const seen = Object.keys(texts).map(ref => `${ref} ${now.drawn[ref] ?? '(nothing)'}`);
-      return [holds(now), seen.join(', ')];
     },
     shot: kit.shot,
   };

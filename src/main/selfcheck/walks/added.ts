@@ -52,15 +52,11 @@ export async function addedLive(kit: FamilyKit): Promise<void> {
     await choose('A2');
     await press('#tab-edit');
     await press('#rb-note');
-    await until(
-      () => js<boolean>(`document.activeElement?.id === 'noter-words'`),
-      ready => ready,
-    );
+    await until(() => js<boolean>(`document.activeElement?.id === 'noter-words'`));
     await insert('On the new sheet');
     await press('#noter-keep');
-    const noted = await until(
-      () => js<boolean>(`document.querySelector('#grid .g-cell[data-ref="A2"] .g-note') !== null`),
-      drawn => drawn,
+    const noted = await until(() =>
+      js<boolean>(`document.querySelector('#grid .g-cell[data-ref="A2"] .g-note') !== null`),
     );
     say(noted, '⭐ a note can be put on it');
     await shot('added-sheet');

@@ -14,16 +14,13 @@ import type { FamilyKit } from '../types.ts';
 
 export async function addingLive(kit: FamilyKit): Promise<void> {
   const { win, js, say, shot, step } = kit;
-  const { seen, menu, press, key, insert, choose, drag } = handsOn(kit);
+  const { seen, menu, press, key, insert, choose, drag, middleOf } = handsOn(kit);
   const reads = seen<ThingsReading>(READ_THINGS);
   const pick = (action: string): Promise<void> => press(`#fmt-menu [data-action="${action}"]`);
 
   /** Drags the middle of the first element that a selector finds. */
   async function pull(selector: string, over: number, down: number): Promise<void> {
-    const spot = await js<Spot | null>(`(() => {
-      const box = document.querySelector(${JSON.stringify(selector)})?.getBoundingClientRect();
-      return box ? { x: box.left + box.width / 2, y: box.top + box.height / 2 } : null;
-    })()`);
+    const spot = await middleOf(selector);
     if (spot === null) return;
     const at = (share: number): Spot => ({ x: spot.x + over * share, y: spot.y + down * share });
     await drag(at(0), [at(0.5), at(1)]);
@@ -31,10 +28,7 @@ export async function addingLive(kit: FamilyKit): Promise<void> {
 
   const copy = await openCopy(kit, corpusPath('before.xlsx', 'adding'), 'Adding test.xlsx');
   await press('#sheet-tabs [data-index="0"]');
-  await until(
-    () => js<boolean>('__calvora.sheet === 0 && __calvora.grid?.visible !== undefined'),
-    there => there,
-  );
+  await until(() => js<boolean>('__calvora.sheet === 0 && __calvora.grid?.visible !== undefined'));
 
   let first: ThingsReading['things'][number] | undefined;
   await step(2, async () => {
@@ -200,10 +194,7 @@ export async function addingLive(kit: FamilyKit): Promise<void> {
   });
   await step(12, async () => {
     await menu('save');
-    const drawing = await until(
-      async () => savedPart(copy, 'xl/drawings/drawing1.xml'),
-      text => text !== '',
-    );
+    const drawing = await until(async () => savedPart(copy, 'xl/drawings/drawing1.xml'));
     const lines =
       /name="TextBox 2".*<a:t>Line one<\/a:t><\/a:r><\/a:p><a:p><a:r><a:rPr lang="[a-z]{2,3}-[A-Z]{2}" sz="1100"\/><a:t>Line two/s;
     say(
@@ -345,10 +336,7 @@ async function tickBoxesPutOn(kit: FamilyKit, copy: string): Promise<void> {
   await step(20, async () => {
     await menu('save');
     const part = 'xl/featurePropertyBag/featurePropertyBag.xml';
-    const bag = await until(
-      async () => savedPart(copy, part),
-      text => text !== '',
-    );
+    const bag = await until(async () => savedPart(copy, part));
     const sheet = savedPart(copy, 'xl/worksheets/sheet1.xml');
     say(
       bag !== '' &&

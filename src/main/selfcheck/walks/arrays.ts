@@ -17,9 +17,9 @@ export async function arraysLive(kit: FamilyKit): Promise<void> {
     await choose('A2');
     const { bar, changes, note } = await reads(reading => reading.bar.includes('IFS'));
     say(
-      same && bar === TYPED && changes === 1,
+      same && bar === TYPED && changes.length === 1,
       '⭐ an IFS shows its answer, stands in the bar as it was typed, and is one change',
-      `${shown}; ${bar}; ${changes}; ${note}`,
+      `${shown}; ${bar}; ${changes.length}; ${note}`,
     );
     await shot('arrays-typed');
   });
@@ -30,10 +30,7 @@ export async function arraysLive(kit: FamilyKit): Promise<void> {
   });
   await step(4, async () => {
     await menu('save');
-    const kinds = await until(
-      async () => savedPart(copy, 'xl/metadata.xml'),
-      text => text !== '',
-    );
+    const kinds = await until(async () => savedPart(copy, 'xl/metadata.xml'));
     const cell = cellWritten(sheetText(copy), 'A2');
     const formula = '_xlfn.IFS(A1&gt;3,"big",TRUE,"small")';
     say(

@@ -20,11 +20,11 @@ export async function blocksLive(kit: FamilyKit): Promise<void> {
     await insert('A1:A3*2');
     await key('Enter', OVER_ALL);
     const [same, shown] = await shows({ E1: '6', E2: '2', E3: '4' });
-    const { chosen, editing, changes } = await reads(reading => !reading.editing && reading.changes === 1);
+    const { chosen, editing, changes } = await reads(reading => !reading.editing && reading.changes.length === 1);
     say(
-      same && chosen === 'E1:E3' && !editing && changes === 1,
+      same && chosen === 'E1:E3' && !editing && changes.length === 1,
       '⭐ entered with Ctrl+Shift+Enter, one formula fills the block, which stays chosen',
-      `${shown}; ${chosen}; ${changes}`,
+      `${shown}; ${chosen}; ${changes.length}`,
     );
     await shot('blocks-made');
   });

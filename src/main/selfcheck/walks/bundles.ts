@@ -6,7 +6,7 @@ import { type BundlesReading, READ_BUNDLES } from '../probes/lists.ts';
 import type { FamilyKit } from '../types.ts';
 
 export async function bundlesLive(kit: FamilyKit): Promise<void> {
-  const { ctx, js, say, shot, step } = kit;
+  const { js, say, shot, step } = kit;
   const { seen, menu, press, choose } = handsOn(kit);
   const reads = seen<BundlesReading>(READ_BUNDLES);
   const draws = seen<DrawnTexts>(READ_DRAWN);
@@ -16,8 +16,6 @@ export async function bundlesLive(kit: FamilyKit): Promise<void> {
     levels.flatMap(({ axis, level }) => (axis === 'row' ? level : [])).join();
   const rowButton = (at: number): string => `.g-out-btn[data-axis="row"][data-at="${at}"]`;
   const rowLevel = (level: number): string => `.g-out-level[data-axis="row"][data-level="${level}"]`;
-
-  ctx.program.answer({ confirmUnsaved: async () => 'discard' });
 
   // ---- Rows ---------------------------------------------------------------------------------------------------------------
   await openCorpus(kit, 'groups', 'groups-before.xlsx', 'rows-one');

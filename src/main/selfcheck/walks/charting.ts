@@ -131,10 +131,7 @@ export async function chartingLive(kit: FamilyKit): Promise<void> {
 
   await step(8, async () => {
     await menu('save');
-    const second = await until(
-      async () => savedPart(copy, 'xl/charts/chart2.xml'),
-      text => text !== '',
-    );
+    const second = await until(async () => savedPart(copy, 'xl/charts/chart2.xml'));
     const first = savedPart(copy, 'xl/charts/chart1.xml');
     const drawing = savedPart(copy, 'xl/drawings/drawing1.xml');
     say(

@@ -39,11 +39,10 @@ const PX = 4 / 3;
 const near = (a: number, b: number, by: number): boolean => Math.abs(a - b) <= by;
 
 export async function chartsLive(kit: FamilyKit): Promise<void> {
-  const { ctx, js, say, shot, step } = kit;
+  const { js, say, shot, step } = kit;
   const { choose } = handsOn(kit);
   const kept = (): Promise<string> =>
     js(`(() => { const line = document.getElementById('sheet-kept'); return line.hidden ? '' : line.textContent; })()`);
-  ctx.program.answer({ confirmUnsaved: async () => 'discard' });
 
   /** A picture of one chart alone, brought wholly on screen, to be laid beside Excel's. */
   async function cropped(chart: string, name: string): Promise<void> {

@@ -29,10 +29,7 @@ export async function checksLive(kit: FamilyKit): Promise<void> {
     texts.every(text => Object.values(drawn).includes(text));
   const away = async (id: string): Promise<void> => {
     await key('Escape');
-    await until(
-      () => js<boolean>(`document.getElementById('${id}').hidden`),
-      hidden => hidden,
-    );
+    await until(() => js<boolean>(`document.getElementById('${id}').hidden`));
   };
 
   const path = await openCopy(kit, corpusPath('base.xlsx'), 'Checks test.xlsx');

@@ -20,7 +20,7 @@ const plain = (ref: string): string => ref.replaceAll('$', '');
 
 export async function choosingLive(kit: FamilyKit): Promise<void> {
   const { win, js, say, shot, step } = kit;
-  const { seen, key, menu, pressAt } = handsOn(kit);
+  const { seen, key, menu, pressAt, press } = handsOn(kit);
   const reads = seen<ChooseReading>(READ_CHOOSE);
   const click = async (kind: 'row' | 'col', words: string, held: Held = {}): Promise<void> =>
     pressAt(await js(headAt(kind, words)), held);
@@ -149,12 +149,7 @@ export async function choosingLive(kit: FamilyKit): Promise<void> {
     say(name === '2:2' && ref === 'B2', 'Shift+Space the row', `${name}; ${ref}`);
   });
   await step(13, async () => {
-    await pressAt(
-      await js(`(() => {
-        const box = document.querySelector('#grid .g-corner').getBoundingClientRect();
-        return { x: box.left + box.width / 2, y: box.top + box.height / 2 };
-      })()`),
-    );
+    await press('#grid .g-corner');
     const { name } = await reads(({ whole }) => whole === 'all');
     say(name === '1:1048576', 'the corner chooses every cell', name);
   });
@@ -207,11 +202,7 @@ export async function choosingLive(kit: FamilyKit): Promise<void> {
   });
   await step(18, async () => {
     await go('H60');
-    await until(
-      () => js<boolean>(`__calvora.check?.ref === 'H60'`),
-      asked => asked,
-      2000,
-    );
+    await until(() => js<boolean>(`__calvora.check?.ref === 'H60'`), Boolean, 2000);
     await key('7');
     await key('Enter');
     const { text, weight } = await until(

@@ -85,10 +85,7 @@ export async function commentsLive(kit: FamilyKit): Promise<void> {
   });
   await step(7, async () => {
     await menu('save');
-    const threads = await until(
-      async () => savedPart(copy, 'xl/threadedComments/threadedComment1.xml'),
-      text => text !== '',
-    );
+    const threads = await until(async () => savedPart(copy, 'xl/threadedComments/threadedComment1.xml'));
     const persons = savedPart(copy, 'xl/persons/person.xml');
     say(
       STARTED.test(threads) && persons.includes('providerId="None"/>') && savedPart(copy, 'xl/comments1.xml') !== '',

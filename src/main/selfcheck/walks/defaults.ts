@@ -50,10 +50,7 @@ export async function defaultsLive({ ctx, win, js, say, shot, step }: FamilyKit)
   await step(1, async () => {
     ctx.program.answer({ confirmUnsaved: async () => 'discard' });
     await menu('go-home');
-    await until(
-      () => js<boolean>(`!document.getElementById('start').hidden`),
-      shown => shown,
-    );
+    await until(() => js<boolean>(`!document.getElementById('start').hidden`));
     ctx.program.defaults.instead.open = page => pages.push(page);
   });
   await step(2, async () => {

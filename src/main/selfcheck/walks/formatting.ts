@@ -11,7 +11,7 @@ const drawnWidth = (characters: number): number => (characters * 11 + 7) / 1.5;
 
 export async function formatting(kit: FamilyKit): Promise<void> {
   const { js, say, shot, step } = kit;
-  const { seen, key, insert, menu, press, choose, drag, showChanges } = handsOn(kit);
+  const { seen, key, insert, menu, press, choose, drag, showChanges, fillBox } = handsOn(kit);
   const reads = seen<FormatReading>(READ_FORMAT);
   const look = (ref: string): Promise<LookReading> => js(readLook(ref));
   const lookUntil = (ref: string, passes: (look: LookReading) => boolean): Promise<LookReading> =>
@@ -109,11 +109,7 @@ export async function formatting(kit: FamilyKit): Promise<void> {
     );
   });
   await step(10, async () => {
-    await js(`(() => {
-      const list = document.getElementById('fmt-number');
-      list.value = '4';
-      list.dispatchEvent(new Event('change', { bubbles: true }));
-    })()`);
+    await fillBox('fmt-number', '4');
     now = await reads(({ changes, number }) => changes.length === 3 && number === '4');
     const { text } = await lookUntil('B2', b2 => b2.text === '3.00');
     say(

@@ -165,11 +165,7 @@ export async function linesLive(kit: FamilyKit): Promise<void> {
     await menu('save');
     const isOriginal = (): boolean => readFileSync(copy).equals(readFileSync(original));
     const { note } = await reads(reading => reading.note.startsWith('Saved') && reading.dirty === false);
-    await until(
-      async () => isOriginal(),
-      same => same,
-      1000,
-    );
+    await until(async () => isOriginal(), Boolean, 1000);
     say(isOriginal(), '⭐⭐ taken back and saved: the file BYTE FOR BYTE the one opened', note);
   });
 }

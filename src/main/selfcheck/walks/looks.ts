@@ -1,9 +1,8 @@
 /** The rest of a cell's looks and the sheet's lines: joined, hidden, sized and fitted; and the Cell look window. */
 import { fittedPx, wrapLines } from '../../../xlsx/display/textwidth.ts';
-import { corpusPath, openCopy } from '../corpus.ts';
+import { corpusPath, openCopy, showSheet } from '../corpus.ts';
 import { handsOn, until } from '../hands.ts';
 import { type LooksReading, READ_LOOKS } from '../probes/cells.ts';
-import { type DrawnTexts, READ_DRAWN } from '../probes/index.ts';
 import type { FamilyKit } from '../types.ts';
 
 const POINT = 4 / 3;
@@ -16,19 +15,10 @@ const COLUMN = 96;
 
 export async function looksLive(kit: FamilyKit): Promise<void> {
   const { ctx, win, js, say, shot, step } = kit;
-  const { seen, menu, press, choose, key } = handsOn(kit);
+  const { seen, menu, press, choose, key, fillBox } = handsOn(kit);
   const reads = seen<LooksReading>(READ_LOOKS);
-  const showSheet = (name: string): Promise<void> =>
-    js(
-      `document.querySelector('#sheet-tabs [data-index="' + __calvora.sheets.findIndex(({ name }) => name === ${JSON.stringify(name)}) + '"]').click()`,
-    );
   const drawn = async (ref: string, want: string): Promise<string> =>
-    (
-      await until(
-        () => js<DrawnTexts>(READ_DRAWN),
-        texts => texts[ref] === want,
-      )
-    )[ref] ?? '';
+    (await reads(now => now.drawn[ref] === want)).drawn[ref] ?? '';
   const heightOf = ({ rows }: LooksReading, row: number): number =>
     Number(rows.find(one => one.startsWith(`${row},`))?.split(',')[1]);
   const isHigh = (now: LooksReading, row: number, points: number): boolean =>
@@ -66,7 +56,7 @@ export async function looksLive(kit: FamilyKit): Promise<void> {
     );
   });
   await step(2, async () => {
-    await showSheet('Empty');
+    await showSheet(kit, 'Empty');
     await reads(({ sheet }) => sheet === 'Empty');
     await choose('B2', 'D3');
     await menu('fmt-join-centre');
@@ -112,10 +102,7 @@ export async function looksLive(kit: FamilyKit): Promise<void> {
   await step(8, async () => {
     await choose('A6');
     await menu('rows-height');
-    await until(
-      () => js<boolean>(`document.getElementById('fmt-height-input') !== null`),
-      there => there,
-    );
+    await until(() => js<boolean>(`document.getElementById('fmt-height-input') !== null`));
     await js(`void (document.getElementById('fmt-height-input').value = '30')`);
     await menu('rows-height-apply');
     now = await reads(({ rows }) => rows.includes('6,40,false'));
@@ -124,11 +111,7 @@ export async function looksLive(kit: FamilyKit): Promise<void> {
   });
   await step(9, async () => {
     await choose('B8');
-    await js(`(() => {
-      const list = document.getElementById('fmt-size');
-      list.value = '20';
-      list.dispatchEvent(new Event('change', { bubbles: true }));
-    })()`);
+    await fillBox('fmt-size', '20');
     now = await reads(reading => heightOf(reading, 8) > 0);
     say(
       isHigh(now, 8, 26),
@@ -204,11 +187,7 @@ export async function looksLive(kit: FamilyKit): Promise<void> {
     await paste('2.5', 'G2');
     await menu('looks-open');
     await reads(({ looksShown }) => looksShown);
-    await js(`(() => {
-      const box = document.getElementById('looks-code');
-      box.value = '0.000 "kg"';
-      box.dispatchEvent(new Event('change', { bubbles: true }));
-    })()`);
+    await fillBox('looks-code', '0.000 "kg"');
     await press('#looks-apply');
     await reads(({ looksShown, changes }) => !looksShown && changes[0] === 'Empty!G2: Look changed');
     const text = await drawn('G2', '2.500 kg');

@@ -11,10 +11,7 @@ export async function newFunctionsLive(kit: FamilyKit): Promise<void> {
 
   await step(1, async () => {
     await press('#sheet-tabs [data-index="1"]');
-    await until(
-      () => kit.js<boolean>('__calvora.sheet === 1 && __calvora.sheetView !== null'),
-      shown => shown,
-    );
+    await until(() => kit.js<boolean>('__calvora.sheet === 1 && __calvora.sheetView !== null'));
   });
   await step(2, async () => {
     await write('A1', '=TEXTSPLIT("red,green,blue",",")');

@@ -72,10 +72,7 @@ export async function notesLive(kit: FamilyKit): Promise<void> {
   });
   await step(7, async () => {
     await menu('save');
-    const notes = await until(
-      async () => savedPart(copy, 'xl/comments1.xml'),
-      text => text !== '',
-    );
+    const notes = await until(async () => savedPart(copy, 'xl/comments1.xml'));
     const drawing = savedPart(copy, 'xl/drawings/vmlDrawing1.vml');
     const look = '<rPr><b/><sz val="9"/><color indexed="81"/><rFont val="Tahoma"/><charset val="1"/></rPr>';
     say(

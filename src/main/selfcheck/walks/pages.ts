@@ -4,9 +4,8 @@
  */
 import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { corpusPath, openCopy, savedPart } from '../corpus.ts';
-import { handsOn, until } from '../hands.ts';
-import { READ_GRID_READY } from '../probes/index.ts';
+import { corpusPath, openCopy, savedPart, showSheet } from '../corpus.ts';
+import { handsOn } from '../hands.ts';
 import { type PagesReading, READ_PAGES } from '../probes/paper.ts';
 import type { FamilyKit } from '../types.ts';
 
@@ -21,14 +20,6 @@ export async function pagesLive(kit: FamilyKit): Promise<void> {
   const { seen, menu, key, press } = handsOn(kit);
   const reads = seen<PagesReading>(READ_PAGES);
 
-  async function toSheet(name: string): Promise<void> {
-    await js(`[...document.querySelectorAll('#sheet-tabs button[data-index]')]
-      .find(tab => tab.textContent === ${JSON.stringify(name)})?.click()`);
-    await until(
-      () => js<boolean>(`${READ_GRID_READY} && __calvora.sheets[__calvora.sheet]?.name === ${JSON.stringify(name)}`),
-      ready => ready,
-    );
-  }
   const mapped = ({ map }: PagesReading): boolean => map.labels.length > 0;
   const previewed = (text: string) => (now: PagesReading) => now.preview !== null && text in now.preview.texts;
   const has = ({ preview }: PagesReading, text: string): boolean => text in (preview?.texts ?? {});
@@ -37,7 +28,7 @@ export async function pagesLive(kit: FamilyKit): Promise<void> {
   let now: PagesReading;
 
   await step(1, async () => {
-    await toSheet('manual');
+    await showSheet(kit, 'manual');
     now = await reads(() => true);
     say(!mapped(now), 'no page is drawn over a sheet in the normal view', now.map);
   });
@@ -78,14 +69,14 @@ export async function pagesLive(kit: FamilyKit): Promise<void> {
   });
   await step(5, async () => {
     await openCopy(kit, corpusPath('pageview.xlsx', 'pages'), 'pageview.xlsx');
-    await toSheet('breaks-80');
+    await showSheet(kit, 'breaks-80');
     now = await reads(mapped);
     say(
       now.map.labels.includes('Page 1') && now.map.zoom === 80,
       "⭐ a sheet saved in Excel's page break view opens in the page map, at its zoom",
       now.map,
     );
-    await toSheet('layout');
+    await showSheet(kit, 'layout');
     await menu('page-map');
     now = await reads(({ note }) => note.includes('page layout view'));
     say(
@@ -96,7 +87,7 @@ export async function pagesLive(kit: FamilyKit): Promise<void> {
   });
   await step(6, async () => {
     await openCopy(kit, copy, 'pages again.xlsx');
-    await toSheet('manual');
+    await showSheet(kit, 'manual');
     await menu('preview-open');
     now = await reads(previewed('19001'));
     say(now.preview?.count === 'Page 1 of 24', '⭐ the sheet makes as many pages as in Excel', now.preview?.count);
@@ -126,7 +117,7 @@ export async function pagesLive(kit: FamilyKit): Promise<void> {
     say(now.preview === null && now.staged === 0, 'Escape closes the pages and leaves nothing of them', now.staged);
   });
   await step(7, async () => {
-    await toSheet('titles-rows');
+    await showSheet(kit, 'titles-rows');
     await menu('preview-open');
     await reads(previewed('1001'));
     await key('ArrowRight');
@@ -141,7 +132,7 @@ export async function pagesLive(kit: FamilyKit): Promise<void> {
     await reads(({ preview }) => preview === null);
   });
   await step(8, async () => {
-    await toSheet('manual');
+    await showSheet(kit, 'manual');
     const target = smoke.placeFor('manual.pdf') ?? join(scratch, 'manual.pdf');
     ctx.program.shell.outlets.pdfTarget = () => target;
     await menu('save-pdf');
@@ -171,7 +162,7 @@ export async function pagesLive(kit: FamilyKit): Promise<void> {
   });
   await step(10, async () => {
     const elsewhere = 'Excel may end these pages elsewhere.';
-    await toSheet('headings');
+    await showSheet(kit, 'headings');
     await menu('preview-open');
     now = await reads(({ preview }) => preview?.headings.includes('A') === true);
     say(
@@ -181,7 +172,7 @@ export async function pagesLive(kit: FamilyKit): Promise<void> {
     );
     await press('#preview-close');
     await reads(({ preview }) => preview === null);
-    await toSheet('fit-2x3');
+    await showSheet(kit, 'fit-2x3');
     await menu('preview-open');
     now = await reads(({ preview }) => preview?.said.includes('elsewhere') === true);
     say(

@@ -13,21 +13,14 @@ const BREAKS =
   '<rowBreaks count="1" manualBreakCount="1"><brk id="10" max="16383" man="1"/></rowBreaks><colBreaks count="1" manualBreakCount="1"><brk id="2" max="1048575" man="1"/></colBreaks>';
 
 export async function paperLive(kit: FamilyKit): Promise<void> {
-  const { ctx, js, say, shot, step } = kit;
-  const { seen, menu, key, press, insert, choose } = handsOn(kit);
+  const { ctx, say, shot, step } = kit;
+  const { seen, menu, key, press, insert, choose, fillBox } = handsOn(kit);
   const reads = seen<PaperReading>(READ_PAPER);
   const shows = (box: string) => (now: PaperReading) => now.window !== null && box in now.window.boxes;
   const tab = async (name: string, box: string): Promise<PaperReading> => {
     await press(`#paper-tabs [data-tab="${name}"]`);
     return reads(shows(box));
   };
-  /** A box's value, and the event that the window listens for. */
-  const set = (id: string, value: string, event = 'input'): Promise<unknown> =>
-    js(`(() => {
-      const box = document.getElementById('paper-${id}');
-      box.value = ${JSON.stringify(value)};
-      box.dispatchEvent(new Event('${event}', { bubbles: true }));
-    })()`);
   const saved = async (): Promise<void> => {
     await menu('save');
     await reads(({ dirty }) => dirty === false);
@@ -54,11 +47,11 @@ export async function paperLive(kit: FamilyKit): Promise<void> {
     );
   });
   await step(3, async () => {
-    await set('orientation', 'landscape', 'change');
+    await fillBox('paper-orientation', 'landscape');
     now = await tab('margins', 'margin-left');
     const label = now.window?.labels['margin-left'];
     say(label?.endsWith('(cm)') === true, 'margins are in the units of this computer', label);
-    await set('margin-left', '2');
+    await fillBox('paper-margin-left', '2');
   });
   await step(4, async () => {
     await tab('headers', 'oddFooter-centre');

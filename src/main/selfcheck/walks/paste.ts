@@ -7,7 +7,7 @@ import type { FamilyKit } from '../types.ts';
 
 export async function pasteLive(kit: FamilyKit): Promise<void> {
   const { win, js, say, shot, step } = kit;
-  const { seen, menu, boxOf, drag, choose, key } = handsOn(kit);
+  const { seen, menu, boxOf, drag, choose, key, middleOf } = handsOn(kit);
   const reads = seen<PasteReading>(READ_PASTE);
   const copied = async (): Promise<void> => {
     await win.edit('copy');
@@ -101,11 +101,7 @@ export async function pasteLive(kit: FamilyKit): Promise<void> {
     // It follows the chosen block a frame later.
     const foot = (await boxOf('J3'))?.bottom ?? 0;
     const handle = await until(
-      () =>
-        js<Spot | null>(`(() => {
-          const box = document.querySelector('#grid .g-fill-handle')?.getBoundingClientRect();
-          return box?.width ? { x: box.left + box.width / 2, y: box.top + box.height / 2 } : null;
-        })()`),
+      () => middleOf('#grid .g-fill-handle'),
       spot => spot !== null && Math.abs(spot.y - foot) < 4,
     );
     const end = await boxOf('J6');

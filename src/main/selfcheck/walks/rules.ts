@@ -2,7 +2,7 @@
 import { corpusJson, openCorpus } from '../corpus.ts';
 import { handsOn, until } from '../hands.ts';
 import { READ_ROUND, type RoundReading } from '../probes/cells.ts';
-import { type DrawnTexts, type LookReading, READ_DRAWN, readLook } from '../probes/index.ts';
+import { type LookReading, readLook } from '../probes/index.ts';
 import type { FamilyKit } from '../types.ts';
 
 /** A colour as Excel numbers it, red in its lowest byte, as a page writes it. */
@@ -21,7 +21,7 @@ const isPlain = (fill: string | null): boolean => fill === 'rgba(0, 0, 0, 0)' ||
 const isBold = ({ weight }: LookReading): boolean => Number(weight) >= 600;
 
 export async function rulesLive(kit: FamilyKit): Promise<void> {
-  const { ctx, js, say, shot, step } = kit;
+  const { js, say, shot, step } = kit;
   const { seen, menu, key, press, choose, boxOf, write } = handsOn(kit);
   const reads = seen<RoundReading>(READ_ROUND);
   const look = (ref: string): Promise<LookReading> => js(readLook(ref));
@@ -30,13 +30,7 @@ export async function rulesLive(kit: FamilyKit): Promise<void> {
   const kept = (): Promise<string> =>
     js(`document.getElementById('sheet-kept').hidden ? '' : document.getElementById('sheet-kept').textContent`);
   const drawn = async (ref: string, want: string): Promise<string> =>
-    (
-      await until(
-        () => js<DrawnTexts>(READ_DRAWN),
-        texts => (texts[ref] ?? '') === want,
-      )
-    )[ref] ?? '';
-  ctx.program.answer({ confirmUnsaved: async () => 'discard' });
+    (await reads(now => (now.drawn[ref] ?? '') === want)).drawn[ref] ?? '';
 
   // ---- A formula in words ----
 

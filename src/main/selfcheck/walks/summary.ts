@@ -111,10 +111,7 @@ export async function summaryLive(kit: FamilyKit): Promise<void> {
   await step(5, async () => {
     await menu('save');
     const text = (part: string): string => savedPart(copy, part);
-    await until(
-      async () => text('xl/pivotTables/pivotTable1.xml'),
-      made => made !== '',
-    );
+    await until(async () => text('xl/pivotTables/pivotTable1.xml'));
     const book = text('xl/workbook.xml');
     const sheets = [...book.matchAll(/<sheet [^>]*name="([^"]*)"/g)].map(([, name]) => name).join();
     say(

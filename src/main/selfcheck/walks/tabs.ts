@@ -16,7 +16,7 @@ const isIn = (line: TabBox | null, box: TabBox | null | undefined): boolean =>
 const middle = ({ left, right, top, bottom }: TabBox): Spot => ({ x: (left + right) / 2, y: (top + bottom) / 2 });
 
 export async function tabsLive(kit: FamilyKit): Promise<void> {
-  const { ctx, win, js, say, shot, step } = kit;
+  const { win, js, say, shot, step } = kit;
   const { seen, menu, key, mouse, press, pressAt, choose } = handsOn(kit);
   const reads = seen<TabLineReading>(READ_TAB_LINE);
   const focusGrid = (): Promise<void> => js(`void document.getElementById('grid').focus()`);
@@ -29,17 +29,13 @@ export async function tabsLive(kit: FamilyKit): Promise<void> {
     const way = key_ === 'PageDown' ? 1 : -1;
     for (let at = (await js<TabLineReading>(READ_TAB_LINE)).sheet; at !== to; at += way) {
       await key(key_, { ctrl: true });
-      await until(
-        () => js<boolean>(`__calvora.sheet === ${at + way} && __calvora.sheetView !== null`),
-        shown => shown,
-      );
+      await until(() => js<boolean>(`__calvora.sheet === ${at + way} && __calvora.sheetView !== null`));
     }
     return reads(({ sheet, shown, line: room }) => sheet === to && isIn(room, shown?.box));
   };
 
   // ---- 33 sheets ----
 
-  ctx.program.answer({ confirmUnsaved: async () => 'discard' });
   await openCorpus(kit, 'tabs', 'many.xlsx', 'sum');
   let now = await reads(({ count, steps }) => count === 33 && steps !== null);
   await step(1, async () => {

@@ -245,10 +245,7 @@ export async function templatesLive(kit: FamilyKit): Promise<void> {
     const target = join(scratch, 'Monthly budget.xlsx');
     ctx.program.answer({ templateTarget: async () => target });
     await menu('go-home');
-    await until(
-      () => js<boolean>(probe("return shown('start');")),
-      shown => shown,
-    );
+    await until(() => js<boolean>(probe("return shown('start');")));
     await press('#start [data-which="monthly-budget--harbour"]');
     await drawn(kit, 'Monthly budget.xlsx');
     const { label } = await made(now => now.label === 'Monthly budget.xlsx');

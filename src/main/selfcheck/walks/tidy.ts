@@ -8,25 +8,16 @@ import type { FamilyKit } from '../types.ts';
 type Answer = { readonly ok: boolean; readonly why?: string | null };
 
 export async function tidyLive(kit: FamilyKit): Promise<void> {
-  const { ctx, js, say, shot, step } = kit;
-  const { seen, menu, boxOf, press, choose, key } = handsOn(kit);
+  const { js, say, shot, step } = kit;
+  const { seen, menu, boxOf, press, choose, key, fillBox } = handsOn(kit);
   const reads = seen<TidyReading>(READ_TIDY);
   const draws = seen<DrawnTexts>(READ_DRAWN);
   const open = (folder: string, sheet: string): Promise<void> =>
     openCorpus(kit, folder, `${folder}-before.xlsx`, sheet);
   const texts = (drawn: DrawnTexts, ...refs: readonly string[]): string =>
     refs.map(ref => `${ref} ${drawn[ref] ?? '(nothing)'}`).join(', ');
-  /** Fills a box, or chooses from a list, as a person's typing tells the page. */
-  const fill = (id: string, value: string): Promise<void> =>
-    js(`(() => {
-      const box = document.getElementById(${JSON.stringify(id)});
-      box.value = ${JSON.stringify(value)};
-      box.dispatchEvent(new Event(box.matches('select') ? 'change' : 'input', { bubbles: true }));
-    })()`);
   const done = (word: string): Promise<TidyReading> =>
     reads(({ window, changes }) => window === null && changes.some(change => change.includes(word)));
-
-  ctx.program.answer({ confirmUnsaved: async () => 'discard' });
 
   // ---- Sift ---------------------------------------------------------------------------------------------------------------
   await open('sift', 'value-one');
@@ -98,8 +89,8 @@ export async function tidyLive(kit: FamilyKit): Promise<void> {
   });
   await step(8, async () => {
     await press('#tidy-key-add');
-    await fill('tidy-key-1', '2');
-    await fill('tidy-order-1', '1');
+    await fillBox('tidy-key-1', '2');
+    await fillBox('tidy-order-1', '1');
     await shot('tidy-sort-window');
     await press('#tidy-apply');
     await done('Sorted');
@@ -133,11 +124,11 @@ export async function tidyLive(kit: FamilyKit): Promise<void> {
     say(now.window === 'Entry rules', 'the Entry rules window opens', now.window ?? 'none');
   });
   await step(11, async () => {
-    await fill('rule-value1', '1');
-    await fill('rule-value2', '10');
+    await fillBox('rule-value1', '1');
+    await fillBox('rule-value2', '10');
     await press('#tidy-tabs [data-tab="message"]');
-    await fill('rule-message-title', 'Score');
-    await fill('rule-message', 'A whole number, 1 to 10');
+    await fillBox('rule-message-title', 'Score');
+    await fillBox('rule-message', 'A whole number, 1 to 10');
     await shot('tidy-rules-window');
     await press('#tidy-apply');
     now = await done('Entry rule made');
