@@ -196,8 +196,9 @@ async function bothOf({ fill, changes, words = false, empty }: Filling): Promise
       return session;
     };
     const before = await heldNow();
-    const sheet = empty ? '<worksheet><sheetData/></worksheet>' : ledger({ rows: ROWS, words });
-    const filled = ready('Ledger.xlsx', packed({ Ledger: sheet }, words ? ROWS : 0));
+    // Its text is not to be held here.
+    const sheet = () => (empty ? '<worksheet><sheetData/></worksheet>' : ledger({ rows: ROWS, words }));
+    const filled = ready('Ledger.xlsx', packed({ Ledger: sheet() }, words ? ROWS : 0));
     if (!empty) must(filled.siftButtons(0, blockNamed(`A1:J${ROWS}`)));
     fill(filled);
     inQuiet(filled);

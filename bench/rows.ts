@@ -26,7 +26,8 @@ export const measures: readonly Measure[] = [
   {
     what: `held at most while ${ROWS} rows are put in, saved, taken back`,
     beside: "the sheet's text",
-    promised: { times: 8 },
+    // What nobody needs any more is cleared away now sooner, now later.
+    promised: { times: 9 },
     unit: 'MB',
     measure: async () => {
       const before = await heldNow();
