@@ -2,7 +2,7 @@
  * Whole rows or columns dragged in between others, as in Excel with Shift: room is made for them, they are cut and pasted
  * there, and what they left is taken out. It is one change, that of the cells; both changes of the lines belong to it.
  */
-import { put } from '../../xlsx/rail/state.ts';
+import { orElse, put } from '../../xlsx/rail/state.ts';
 import type { LineChange } from '../../xlsx/rail/types/entries.ts';
 import { areaText } from '../../xlsx/read/areas.ts';
 import type { Area } from '../../xlsx/read/types.ts';
@@ -22,14 +22,11 @@ function moveBetween(session: SessionState, key: SheetKey, lines: Area, to: Area
   }
   const rail = railOf(session);
   const before = rail.copy();
-  let stands = false;
-  try {
-    const answer = moveInSteps(session, key, whole, lines, to);
-    stands = answer.ok;
-    return answer.ok ? done(session, answer.made) : answer;
-  } finally {
-    if (!stands) takenOut(session, before);
-  }
+  const answer = orElse(
+    () => moveInSteps(session, key, whole, lines, to),
+    () => takenOut(session, before),
+  );
+  return answer.ok ? done(session, answer.made) : answer;
 }
 
 function moveInSteps(session: SessionState, key: SheetKey, whole: 'rows' | 'cols', lines: Area, to: Area) {

@@ -63,6 +63,7 @@ import {
   keptOfOpened,
   letGoOfOpened,
   noting,
+  orElse,
   original,
   scanOfText,
   scansOfTexts,
@@ -260,15 +261,8 @@ export function withRowsRead<Answer extends { readonly ok: boolean }>(
     return part === null ? [] : rowsMemo(rail, part);
   });
   for (const memo of read) memo.most = ROWS_READ;
-  let stands = false;
-  try {
-    const answer = change();
-    stands = answer.ok;
-    return answer;
-  } finally {
-    // Else they are read once more when it is written.
-    if (!stands) read.forEach(letRowsGo);
-  }
+  // Those of a change that stands are read once more when it is written.
+  return orElse(change, () => read.forEach(letRowsGo));
 }
 
 /** An operation on one sheet, its rows read only once. */
@@ -279,7 +273,7 @@ export function readingRows<Given extends readonly unknown[], Answer extends { r
     withRowsRead(rail, [sheet], () => change(rail, sheet, ...given));
 }
 
-/** A change within `rowsKept` has seen all its rows: of those that it asks for only now, few stay read. */
+/** A change within `withRowsRead` has seen all its rows: of those that it asks for only now, few stay read. */
 export const rowsSeen = (rail: RailState, part: string): void => {
   const memo = rowsMemo(rail, part);
   if (memo.most !== undefined) memo.most = ROWS_KEPT;

@@ -1,3 +1,10 @@
+/**
+ * The change rail: everything a person changed in one open workbook, kept as standing entries against its parts as they
+ * were opened. There is one rail to an open workbook; it writes nothing to disk.
+ *
+ * An entry says what is wanted, and the workbook as it stands is the opened parts with every standing entry written in.
+ * So taking a change back is writing without it, and with everything taken back the file comes out byte for byte.
+ */
 import { operationsOver } from '../read/operations.ts';
 import type { OpenedBook } from '../read/types.ts';
 import { ANSWERS } from './answers.ts';

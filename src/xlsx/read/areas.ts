@@ -71,7 +71,7 @@ export const severalCells = (area: Area | null): area is Area => area !== null &
 export const bothCorners = ({ top, left, bottom, right }: Area): string =>
   `${cellRef(top, left)}:${cellRef(bottom, right)}`;
 
-/** The same with both fixed: "$B$2:$C$3". */
+/** A block by both its corners, which stay wherever it is read from: "$B$2:$C$3". */
 export const fixedCorners = (area: Area): string => bothCorners(area).replace(/([A-Z]+)(\d+)/g, '$$$1$$$2');
 
 /** "$B$2" for one cell, "$B$2:$C$3" for several. */

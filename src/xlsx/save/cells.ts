@@ -168,7 +168,7 @@ export function renamedFormula(
 
 const isSame = (was: string, now: string): boolean => was === now;
 
-/** The same of formulas in their order. */
+/** Whether formulas, each in its place, say the same but for sheets that have other names. */
 export const renamedFormulas = (was: readonly string[], now: readonly string[], map: RenameMap): boolean =>
   was.length === now.length && was.every((formula, at) => renamedFormula(formula, now[at]!, map));
 

@@ -1,3 +1,4 @@
+/** What the room of cells adds to the rail. */
 import { aloneMembers } from './alone.ts';
 import { clearMembers } from './clear.ts';
 import { moveMembers } from './move.ts';

@@ -59,7 +59,7 @@ const drawnTexts = kept<PartTexts>(rail => {
   );
 });
 
-/** The same with the sheets whose sparklines are others. */
+/** The parts in which charts, shapes or sparklines read other cells than in the frame. */
 export const textsRead = kept<PartTexts>(rail => new Map([...drawnTexts(rail), ...sparklineTexts(rail)]));
 
 /** The workbook for whoever asks what reads its cells: names, tables, charts and shapes as they stand. */

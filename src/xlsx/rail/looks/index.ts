@@ -1,3 +1,4 @@
+/** What the room of looks adds to the rail: formats, joined cells, and the sizes of rows and columns. */
 import { decimalsMembers } from './decimals.ts';
 import { formatMembers } from './format.ts';
 import { joinedValueMembers } from './joinedvalue.ts';

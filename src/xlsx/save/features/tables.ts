@@ -1,3 +1,7 @@
+/**
+ * Tables that took in rows and columns, or have other headings and formulas, read back: each reaches as far as it should, with
+ * its sift, its columns are called what their headings say, and it says all else that it did.
+ */
 import { contentAt } from '../../rail/contents.ts';
 import { standing } from '../../rail/state.ts';
 import type { TableEntry } from '../../rail/types/entries.ts';
